@@ -44,7 +44,7 @@ export async function writeBack(
   { chatId, containerShell }: ChatGate,
 ): Promise<void> {
   const project = containerShell ? findProject(engine, chatId) : null;
-  const text = project && !project.writable ? await engine.mirror.afterTurn(project.id) : null;
+  const text = project && !project.writable ? await engine.mirror.afterTurn(project.id, chatId) : null;
   if (text === null) return;
   skipDuringOutage(() =>
     engine.emitMessage(engine.store.addMessage({ chatId, author: 'system', text }), true),

@@ -74,8 +74,11 @@ export interface SyncOptions {
   undoDeletes?: boolean;
   /** Whether to fast-forward the device's working copy to its upstream first, if it is clean. */
   forward?: boolean;
-  /** The task whose run is about to begin or has ended. It does not count as working in the mirror. */
-  run?: { taskId?: string; hasEnded: boolean };
+  /**
+   * The task whose run is about to begin or has ended, which does not count as working in the mirror, or the chat in
+   * which an agent has just answered.
+   */
+  run?: { taskId?: string | undefined; chatId?: string; hasEnded: boolean };
 }
 
 export interface MirrorBeforeRun {
@@ -237,12 +240,12 @@ export class Mirror {
    * Brings the changes to the device that an agent has made with its shell in a chat, although it was told to create a
    * task for them. Returns a text for the chat like `afterRun`.
    */
-  async afterTurn(projectId: string): Promise<string | null> {
+  async afterTurn(projectId: string, chatId: string): Promise<string | null> {
     const project = this.#project(projectId);
     // The end of a task that works there brings all changes.
     if (!project || this.busyFor(projectId)) return null;
     const { waiting } = this.#state(projectId);
-    const result = await this.sync(projectId);
+    const result = await this.sync(projectId, 'full', { run: { chatId, hasEnded: true } });
     const isChanged = result.pushed + result.conflicts.length > 0 || this.#state(projectId).waiting > waiting;
     const device = this.#engine.projects.deviceName(project.deviceId);
     return isChanged ? sentences.writtenBack(device, result, this.#answer(project), []) : null;
@@ -402,7 +405,8 @@ export class Mirror {
     const node = this.#connection(project);
     if (node) this.#syncing.add(projectId);
     const reported = this.#reported.get(projectId);
-    const save = (state: MirrorState) => this.#save(projectId, this.#withWaitingTask(state, options));
+    const save = (state: MirrorState) =>
+      this.#save(projectId, withWaitingRun(state, options, before.waiting));
     try {
       before = await this.#prepare(project, mirror, staging);
       if (!node) {
@@ -455,22 +459,11 @@ export class Mirror {
     } finally {
       if (this.#syncing.delete(projectId)) this.#announce(projectId);
     }
-    const { taskId, hasEnded } = options.run ?? {};
-    const ended = taskId && hasEnded ? [taskId] : [];
+    const runId = idOf(options.run);
+    const ended = runId && options.run?.hasEnded ? [runId] : [];
     this.#noteConflicts(project, result, new Set([...before.waitingTasks, ...ended]));
     await this.#tellOfKeptFiles(project, result, ended.length > 0 ? ended : before.waitingTasks);
     return result;
-  }
-
-  /**
-   * Remembers the task of a run that begins, or whose changes have to wait after its end. If the daemon is killed during
-   * the run, the next sync delivers the changes, and the chat still learns of it.
-   */
-  #withWaitingTask(state: MirrorState, { run }: SyncOptions): MirrorState {
-    if (!run?.taskId) return state;
-    const others = state.waitingTasks.filter((id) => id !== run.taskId);
-    const waits = !run.hasEnded || state.waiting > 0;
-    return { ...state, waitingTasks: (waits ? [...others, run.taskId] : others).slice(-WAITING_TASKS_MAX) };
   }
 
   /** Says what has become of changes that had to wait, or why they still wait. Null if there were none. */
@@ -481,8 +474,8 @@ export class Mirror {
   }
 
   /**
-   * Posts a line in each chat with a task whose changes wait, except in the chat of a run that has just ended, which
-   * gets a line of its own. The line counts as new, unless all changes have arrived as the chat has promised.
+   * Posts a line in each chat whose agents' changes wait, except in the chat of a run that has just ended, which gets a
+   * line of its own. The line counts as new, unless all changes have arrived as the chat has promised.
    */
   #tellWaitingTasks(
     projectId: string,
@@ -492,11 +485,12 @@ export class Mirror {
     if (text === null) return;
     const { store } = this.#engine;
     skipDuringOutage(() => {
-      const told = new Set([run?.hasEnded && run.taskId ? store.taskChat(run.taskId) : null]);
-      for (const taskId of this.#state(projectId).waitingTasks) {
-        const chatId = store.taskChat(taskId);
+      const told = new Set([run?.hasEnded ? this.#chatOf(idOf(run)) : null]);
+      for (const id of this.#state(projectId).waitingTasks) {
+        const chatId = this.#chatOf(id);
         if (!chatId || told.has(chatId)) continue;
         told.add(chatId);
+        const taskId = id === chatId ? null : id;
         if (!hasArrived) {
           tellPeople(this.#engine, chatId, text, { taskId });
           continue;
@@ -509,19 +503,19 @@ export class Mirror {
 
   /**
    * Leaves a note for the agents whose changes this sync has brought, and for those that gave them the task, because
-   * they may rely on the agents' versions.
+   * they may rely on the agents' versions. `runs` are tasks and chats, as in `waitingTasks`.
    */
-  #noteConflicts({ deviceId }: DeviceProject, { conflicts }: SyncResult, taskIds: ReadonlySet<string>): void {
+  #noteConflicts({ deviceId }: DeviceProject, { conflicts }: SyncResult, runs: ReadonlySet<string>): void {
     if (conflicts.length === 0) return;
     const { projects, store, tasks } = this.#engine;
     const text = sentences.conflictsForAgent(projects.deviceName(deviceId), conflicts);
     skipDuringOutage(() =>
       store.transaction(() => {
         const chats = new Set<string>();
-        for (const id of taskIds) {
-          const chatId = store.taskChat(id);
+        for (const id of runs) {
+          const chatId = this.#chatOf(id);
           if (!chatId) continue;
-          tasks.noteForNextRun(id, inertLine(text));
+          if (id !== chatId) tasks.noteForNextRun(id, inertLine(text));
           for (const chat of orderedIn(this.#engine, { id, chatId })) chats.add(chat);
         }
         for (const chatId of chats) noteForAgent(store, chatId, text);
@@ -531,17 +525,17 @@ export class Mirror {
 
   /**
    * Tells the folder's person, once a day, that agents have replaced or deleted files there for colleagues, and where
-   * the earlier versions are kept. Of their own tasks, they read it in the chat.
+   * the earlier versions are kept. In their own chats, they read it there.
    */
   async #tellOfKeptFiles(
     { id, deviceId }: DeviceProject,
     { removed, kept }: SyncResult,
-    taskIds: readonly string[],
+    runs: readonly string[],
   ): Promise<void> {
     const { projects, store } = this.#engine;
     const person = store.deviceUser(deviceId);
-    if (!kept || kept.folder === this.#state(id).toldOf || taskIds.length === 0 || person === null) return;
-    if (taskIds.some((taskId) => store.canSee(store.taskChat(taskId), person))) return;
+    if (!kept || kept.folder === this.#state(id).toldOf || runs.length === 0 || person === null) return;
+    if (runs.some((id) => store.canSee(this.#chatOf(id), person))) return;
     const text = sentences.replacedInFolder(
       store.projectName(id),
       projects.deviceName(deviceId),
@@ -550,6 +544,13 @@ export class Mirror {
     );
     skipDuringOutage(() => tellPerson(this.#engine, person, text));
     await this.#save(id, { ...this.#state(id), toldOf: kept.folder }).catch(warnOfState);
+  }
+
+  /** The chat of an entry of `waitingTasks`. */
+  #chatOf(id: string | undefined): string | null {
+    const { store } = this.#engine;
+    if (!id) return null;
+    return store.taskChat(id) ?? (store.chatOwner(id) === null ? null : id);
   }
 
   /** Makes sure that the mirror's folder exists, and returns the state from which a sync starts. */
@@ -658,6 +659,26 @@ export class Mirror {
   #deviceProjects(): DeviceProject[] {
     return this.#engine.store.projectPlaces('external').filter(isOnDevice);
   }
+}
+
+/** The task of a run, or the chat of an answer. */
+function idOf(run: SyncOptions['run']): string | undefined {
+  return run?.taskId ?? run?.chatId;
+}
+
+/**
+ * Remembers a run that begins, or whose changes have to wait after its end. If the daemon is killed during a task's run,
+ * the next sync delivers the changes, and the chat still learns of it. `waitingBefore` is how many changes waited before
+ * the sync: an answer may have added none to them.
+ */
+function withWaitingRun(state: MirrorState, { run }: SyncOptions, waitingBefore: number): MirrorState {
+  const id = idOf(run);
+  if (!run || !id) return state;
+  const { waiting, waitingTasks } = state;
+  const others = waitingTasks.filter((other) => other !== id);
+  const isChanged = run.taskId !== undefined || waiting > waitingBefore || waitingTasks.includes(id);
+  const waits = !run.hasEnded || (waiting > 0 && isChanged);
+  return { ...state, waitingTasks: (waits ? [...others, id] : others).slice(-WAITING_TASKS_MAX) };
 }
 
 function warnOfState(cause: unknown): void {

@@ -716,3 +716,33 @@ test('what an agent changes with its shell in a chat arrives in the folder, and 
   expect(await lineAfter({ 'a.txt': 'b' })).toEqual([expect.stringContaining('1 Datei wartet')]);
   expect(await lineAfter({})).toEqual([]);
 });
+
+test("the folder's person reads what a colleague's chat has replaced, and that chat reads of a late conflict", async () => {
+  const { app, engine, inMirror, sync, device } = mirrored({ 'termine.html': 'Berlin', 'a.txt': 'a' });
+  const { store } = engine;
+  await sync();
+  const { agent } = testAgent(store);
+  const chatOf = (person: string) => store.newChat(agent.id, ID, person);
+  const [hers, other] = [chatOf(store.addUser('Mia')), chatOf(store.addUser('Tom'))];
+  const answer = async (chat: typeof hers, files: Record<string, string>) => {
+    const gate = engine.chatRun.gate(agent, chat, () => null);
+    gate.containerShell = true;
+    writeFiles(inMirror, files);
+    await engine.chatRun.commitProject(gate);
+  };
+  const textsIn = (chatId = '') => store.messages(chatId).map(({ text }) => text);
+  await answer(hers, { 'termine.html': 'Hamburg' });
+  expect(textsIn(store.norvChat(null, OWNER_ID)?.id)).toEqual([
+    expect.stringMatching(/ für jemand anderen .* Dateien ersetzt\. .*: termine\.html\. /),
+  ]);
+
+  device.closed = true;
+  await answer(hers, { 'a.txt': 'by agent' });
+  await answer(other, {});
+  device.closed = false;
+  writeFiles(app, { 'a.txt': 'by person' });
+  await sync();
+  expect(textsIn(hers.id).at(-1)).toMatch(/^Nachgetragen: 1 Konflikt .*: a\.txt\.$/);
+  expect(unreadNotes(store, hers.id, null).join()).toContain('geändert oder gelöscht: a.txt');
+  expect(textsIn(other.id)).toEqual([]);
+});

@@ -142,7 +142,8 @@ export function customFormat(formatCode: string): CellFormat {
   const decimalsMin = Math.max(2, places.lastIndexOf('0') + 1);
   // Negative numbers can have words or a sign of their own, as in `0" H";0" S"` and `\+0;\-0`. Those are no unit.
   const sections = formatCode.split(';', 2).filter(Boolean);
-  const common = ([first = '', ...others]: string[]) => (others.every((other) => other === first) ? first : '');
+  const common = ([first = '', ...others]: string[]) =>
+    others.every((other) => other === first) ? first : '';
   const unit = common(sections.map(wordsBehind));
   const currency = CURRENCY.test(unit)
     ? unit.trim()

@@ -230,6 +230,7 @@ export function missingEntries(before: unknown, after: unknown): unknown[] {
  * deleted one, so it counts only if there are fewer than before.
  */
 export function areDeleted(missing: readonly unknown[], before: unknown, after: unknown): boolean {
+  if (missing.length === 0) return false;
   return givenIds(missing).length > 0 || missing.length > missingEntries(after, before).length;
 }
 

@@ -4,7 +4,7 @@ import { serveChild } from '#base/child-run/serve.ts';
 import { literalsHint, markdownToDocx } from './docx/index.ts';
 import type { OfficeJob } from './job.ts';
 import { fullnessHint, PresentationError, presentationToPptx } from './pptx/index.ts';
-import { SpreadsheetError, spreadsheetToXlsx } from './xlsx/index.ts';
+import { roundedHint, SpreadsheetError, spreadsheetToXlsx } from './xlsx/index.ts';
 
 const ANSWER_DEPTH = 2;
 
@@ -28,8 +28,11 @@ function writeFile(job: OfficeJob): { data: Uint8Array; hint?: string } {
       const data = markdownToDocx(job.markdown, job, literals);
       return { data, hint: literalsHint(literals) };
     }
-    case 'xlsx':
-      return { data: spreadsheetToXlsx(job.sheets, job) };
+    case 'xlsx': {
+      const rounded: string[] = [];
+      const data = spreadsheetToXlsx(job.sheets, job, rounded);
+      return { data, hint: roundedHint(rounded) };
+    }
     case 'pptx':
       return { data: presentationToPptx(job.slides, job), hint: fullnessHint(job.slides) };
   }

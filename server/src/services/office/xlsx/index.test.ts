@@ -1,6 +1,6 @@
 import { describe, expect, test } from 'vitest';
 import { attributesOf, checkPackage } from '../ooxml/testing.ts';
-import { spreadsheetToXlsx } from './index.ts';
+import { roundedHint, spreadsheetToXlsx } from './index.ts';
 import { refusalOf } from './testing.ts';
 
 const f = (formula: string) => ({ formula });
@@ -208,6 +208,18 @@ describe('cells', () => {
     expect(formats.map(({ numFmtId }) => Number(numFmtId))).toEqual([
       0, 0, 164, 9, 10, 0, 14, 14, 0, 0, 9, 10, 3, 4,
     ]);
+  });
+
+  test('the agent reads which quantities appear as whole numbers', () => {
+    const hintFor = (...rows: unknown[][]) => {
+      const rounded: string[] = [];
+      spreadsheetToXlsx([{ name: 'Rechnung', formats: ['integer', 'currency_eur'], rows }], {}, rounded);
+      return roundedHint(rounded);
+    };
+    expect(hintFor(['Stunden', 'Betrag'], [1.5, 90], [f('A2+3'), 90.5], [2, 120])).toContain(
+      'wegen integer: „Rechnung“ A2 (1.5), „Rechnung“ A3 (4.5). ',
+    );
+    expect(hintFor(['Umsatz'], [1234.5], [3], [f('0.1+0.2+0.7')])).toBe('');
   });
 
   test('the price of a word keeps its decimals, and calculated amounts have two', () => {

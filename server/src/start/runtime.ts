@@ -34,23 +34,31 @@ export function addMoreRuntimes(engine: Engine, { runtime, engine: { dataDir } }
   };
 }
 
+/** How often a missing runtime is looked for. Many people install it while Norvd is running. */
+const MISSING_CHECK_MS = 30_000;
+
 /**
- * Checks in the background whether the runtime is installed. The returned function gives the current result at any
- * time.
+ * Checks in the background whether the runtime is installed, until it is. The returned function gives the current result
+ * at any time.
  */
-export function watchRuntime(engine: Pick<Engine, 'runtime' | 'claudeLoginMissing'>): () => RuntimeStatus {
+export function watchRuntime(
+  engine: Pick<Engine, 'runtime' | 'claudeLoginMissing' | 'emit'>,
+): () => RuntimeStatus {
   const { name } = engine.runtime;
   let status: RuntimeStatus = { name, ready: false, hint: 'wird geprüft…' };
-  void check();
+  void check(true);
   return () => status;
 
-  async function check(): Promise<void> {
+  async function check(isFirst: boolean): Promise<void> {
     try {
       const { ready, hint } = await engine.runtime.check();
       status = { name, ready, hint };
+      if (!ready) setTimeout(() => void check(false), MISSING_CHECK_MS).unref();
       const state = ready ? 'bereit' : 'NICHT bereit';
-      console.log(`[norvd] Runtime ${name}: ${state}${hint ? ` — ${hint}` : ''}`);
+      if (ready || isFirst) console.log(`[norvd] Runtime ${name}: ${state}${hint ? ` — ${hint}` : ''}`);
       if (ready && engine.claudeLoginMissing()) console.warn(LOGIN_MISSING);
+      // Wake-ups may have waited for the runtime.
+      if (ready && !isFirst) engine.emit({ type: 'harness.updated' });
     } catch (error) {
       console.error(`[norvd] Runtime ${name} prüfen`, error);
     }

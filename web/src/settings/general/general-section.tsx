@@ -1,6 +1,7 @@
 import { DEFAULT_CARD_DENSITY } from '@norv/shared/messages/card-display';
-import { Suspense } from 'react';
+import { Suspense, useEffect } from 'react';
 import { api } from '../../client/api/index.ts';
+import { loadAppState } from '../../client/loading/loaders.ts';
 import { useAppStore } from '../../client/store.ts';
 import { lazyView } from '../../shell/lazy-view.tsx';
 import { hasQuickCall } from '../../shell/settings/pages.ts';
@@ -82,6 +83,8 @@ function DaemonGroup() {
   const machine = useMachineName();
   const locations = { container: 'in eigener Sandbox (Container)', host: `auf dem ${machine}` };
   const hasDocker = useAppStore(({ app }) => app?.computer.available === true);
+  // Claude Code may have been installed since the page was loaded.
+  useEffect(() => void loadAppState(), []);
   return (
     <SettingsGroup
       title="norvd"

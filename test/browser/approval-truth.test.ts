@@ -136,9 +136,8 @@ test('the payments of a list have fields like a single one, and can be taken out
   await krause.getByLabel('Betrag (€)').fill('900,5');
   await press('Herausnehmen: 3. Abt · 10,00 €');
   await card.getByText('Zahlungen · 2 Einträge · zusammen 995,50 €').waitFor();
+  // Payments do not depend on each other, so nothing has to be looked at again.
   await press('Geändert freigeben');
-  await card.getByText('Unverändert: Betrag 95,00').waitFor();
-  await press('So freigeben');
   await finished();
   expect(JSON.parse(readFileSync(sent, 'utf8')).input.payments).toEqual([
     { payee: 'Huth', amount: '95.00' },

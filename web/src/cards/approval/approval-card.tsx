@@ -250,9 +250,10 @@ export function ApprovalCard({ message, card }: MessageCardProps<'approval'>) {
         <p className="rounded-control bg-quiet px-3 py-2 text-pretty text-text-2">{card.ceoNote}</p>
       )}
       {unchanged && (
-        <p role="status" className="rounded-control bg-quiet px-3 py-2 text-pretty wrap-anywhere">
-          Unverändert: {unchanged}
-        </p>
+        <div role="status" className="rounded-control bg-waiting-ground px-3 py-2 text-pretty wrap-anywhere">
+          <p className="font-medium">Noch nicht freigegeben. Passt der Rest noch?</p>
+          <p>Unverändert: {unchanged}</p>
+        </div>
       )}
       <CardError text={decision.error} />
     </CardFrame>

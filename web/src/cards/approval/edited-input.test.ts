@@ -183,7 +183,7 @@ test.each<[input: ActionInput, typed: Record<string, string>, unchanged: string]
     { beginn: '17.01.31, 12 Uhr' },
     'dauer 60 Minuten, Ende Fr., 17.01.31, 11:00',
   ],
-  // Taking a payment out of the list also changes what a total should be.
+  // Taking a payment out of the list also changes what a total should be, but no other payment.
   [
     {
       zahlungen: [
@@ -193,7 +193,17 @@ test.each<[input: ActionInput, typed: Record<string, string>, unchanged: string]
       betrag_eur: 1045,
     },
     { zahlungen: '[null,{}]' },
-    'betrag_eur 1.045 €, Betrag 950',
+    'betrag_eur 1.045 €',
+  ],
+  [
+    { zahlungen: [{ betrag: 95 }, { betrag: 950 }], konto: 'Giro' },
+    { zahlungen: '[{"betrag":"90"},{}]' },
+    '',
+  ],
+  [
+    { gaeste: [{ name: 'Huth' }, { name: 'Krause' }], preis: '190 €' },
+    { gaeste: '[null,{}]' },
+    'Preis 190 €',
   ],
   [{ gaeste: ['Huth', 'Krause'], preis: '190 €' }, { gaeste: 'Huth' }, 'Preis 190 €'],
   [{ netto: { betrag: 300 }, brutto: { betrag: 357 } }, { netto: '{"betrag":200}' }, 'Betrag 357'],
@@ -208,11 +218,9 @@ test.each<[input: ActionInput, typed: Record<string, string>, unchanged: string]
 });
 
 test('of many unchanged numbers, a card names only the first', () => {
-  const payments = Array.from({ length: 30 }, (_, at) => ({ payee: 'Huth', amount: at + 1 }));
-  const text = JSON.stringify(payments.map(({ amount }) => (amount === 1 ? { amount: '95' } : {})));
-  const { input } = editedInput({ payments }, { payments: text });
-  const unchanged = unchangedBeside({ payments }, input, { kind: 'fields', fields: [] });
-  expect(unchanged).toMatch(/^Betrag 2, .*, Betrag 9 und 21 weitere Angaben$/);
+  const values = Object.fromEntries(Array.from({ length: 10 }, (_, at) => [`wert_${at}`, at]));
+  const unchanged = unchangedBeside(values, { ...values, wert_0: 95 }, { kind: 'fields', fields: [] });
+  expect(unchanged).toMatch(/^wert_1 1, .*, wert_8 8 und 1 weitere Angabe$/);
 });
 
 test('other arguments keep their type', () => {

@@ -18,6 +18,7 @@ import { type Quote, type QuoteOptions, quotesOf } from '@norv/shared/approvals/
 import { berlin, parseIsoTime } from '@norv/shared/berlin-time';
 import { fields, isRecord, parseJson } from '@norv/shared/json';
 import type { Preview } from '@norv/shared/records/approval';
+import { counted } from '@norv/shared/text';
 
 export type ActionInput = Record<string, unknown>;
 
@@ -158,18 +159,32 @@ const UNCHANGED_MAX = 8;
 export function unchangedBeside(original: ActionInput, input: ActionInput, preview: Preview): string {
   // The same units for both, because the currency beside a number could also be that of one that was added.
   const unit = (name: string) => unitOf(preview, original, name);
-  const quantities = quantitiesIn(original, unit);
-  const changed = quantitiesIn(input, unit);
+  const quantities = quantitiesIn(withoutCommonRows(original, input), unit);
+  const changed = quantitiesIn(withoutCommonRows(input, original), unit);
   const unchanged = quantities.filter((quantity) => {
     const at = changed.indexOf(quantity);
     return at >= 0 && changed.splice(at, 1);
   });
+  // The text of a list of objects says only how many they are.
   const isListChanged = Object.entries(original).some(
-    ([name, value]) => readArgument(name, value).kind === 'list' && String(value) !== String(input[name]),
+    ([name, value]) => Array.isArray(value) && String(value) !== String(input[name]),
   );
   if (changed.length === 0 && unchanged.length === quantities.length && !isListChanged) return '';
   const more = unchanged.length - UNCHANGED_MAX;
-  return unchanged.slice(0, UNCHANGED_MAX).join(', ') + (more > 0 ? ` und ${more} weitere Angaben` : '');
+  return (
+    unchanged.slice(0, UNCHANGED_MAX).join(', ') +
+    (more > 0 ? ` und ${counted(more, 'weitere Angabe', 'weitere Angaben')}` : '')
+  );
+}
+
+/** Leaves out the entries of changed lists that another version has, too. Payments do not depend on each other. */
+function withoutCommonRows(input: ActionInput, other: ActionInput): ActionInput {
+  const entries = Object.entries(input).map(([name, value]) => {
+    const others = other[name];
+    if (value === others || !isRows(value) || !Array.isArray(others)) return [name, value];
+    return [name, value.filter((row) => !others.includes(row))];
+  });
+  return Object.fromEntries(entries);
 }
 
 /** The numbers, days and times with the labels of their fields, also those in words such as "3 Nächte". Totals come first. */

@@ -26,6 +26,8 @@ export interface NoticeOptions {
   isWait?: boolean;
   /** The line reminds people of an open card, which the lists show by themselves. */
   isReminder?: boolean;
+  /** The line says why its task is blocked. The lists show blocked tasks by themselves. */
+  isBlocked?: boolean;
   /** Phones get a notification of their own about it. */
   isPushed?: boolean;
 }
@@ -43,8 +45,9 @@ export function tellPerson(
 
 /**
  * Tells the people of a chat something that no agent says: what failed, waits or was lost. The line counts as new in the
- * lists, and phones ring. Inside a transaction, call it where the reason is stored: the line is emitted after the commit.
- * Does nothing if the chat was deleted.
+ * lists, and phones ring. In a round with several people, a line about a task is for one person, who finds it as new in
+ * their own conversation with the CEO. Inside a transaction, call it where the reason is stored: the line is emitted
+ * after the commit. Does nothing if the chat was deleted.
  */
 export function tellPeople(
   engine: Pick<Engine, 'store' | 'emitMessage' | 'push'>,
@@ -55,6 +58,7 @@ export function tellPeople(
     isAnswer = false,
     isWait = false,
     isReminder = false,
+    isBlocked = false,
     isPushed = false,
   }: NoticeOptions = {},
 ): void {
@@ -63,15 +67,19 @@ export function tellPeople(
     const place = newsPlace(store, chatId);
     if (!place) return;
     bringBack(store, place.chat);
-    // In a round, a line about a task is for one person, so the others must not find it as new.
-    const isNew = !isReminder && !(taskId && store.isRound(place.chat.id));
+    const isForOne = taskId !== null && store.sharedRound(place.chat.id);
+    const wait = isWait && place.chat.id === chatId ? 'while-waiting' : 'until-read';
     const line = store.addMessage({
       chatId: place.chat.id,
       author: 'system',
       taskId,
       text: place.project === null ? text : `Projekt „${place.project}“: ${text}`,
-      ...(isNew && { notice: isWait && place.chat.id === chatId ? 'while-waiting' : 'until-read' }),
+      ...(!isReminder && !isForOne && { notice: isBlocked ? 'blocked-task' : wait }),
     });
+    if (isForOne && !isReminder && !isBlocked) {
+      const news = `Runde „${place.chat.title}“: ${text}`;
+      for (const person of store.addressees(line)) tellPerson(engine, person, news, { isPushed: true });
+    }
     store.afterCommit(() => {
       // Phones ring once for a message, so this call comes before the event.
       if (!isPushed) engine.push?.notice(line, { isAnswer, isReminder });

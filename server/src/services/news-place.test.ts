@@ -1,6 +1,6 @@
 import { CEO_ID, OWNER_ID } from '@norv/shared/team/people';
 import { expect, it } from 'vitest';
-import { testAgent, testProject } from '#db/store/testing.ts';
+import { testAgent, testProject, testRound, testTask } from '#db/store/testing.ts';
 import { whenIdle } from '#engine/chats/queue.ts';
 import { testEngine } from '#engine/testing.ts';
 import { DONE, scripted } from '#engine/turn/testing.ts';
@@ -68,5 +68,27 @@ it('news of an archived project come to the main chat and name the project', asy
   expect(store.messages(chat.id).map(({ text }) => text)).toEqual([
     'Zum archivierten Projekt „Umbau“: Denk an die Steuer.',
     'Projekt „Umbau“: Die Frist ist vorbei.',
+  ]);
+});
+
+it('late news of a task count as new for its person alone, and those of a blocked one stand with the task', () => {
+  const { engine, store } = scene();
+  ensureCeo(engine);
+  const { agent, chat } = testAgent(store);
+  const mia = store.addUser('Mia');
+  const miasOwn = store.newNorvChat(CEO_ID, mia).chat.id;
+  const alone = testRound(store, OWNER_ID, [], [agent.id]);
+  const shared = testRound(store, OWNER_ID, [mia], [agent.id]);
+  for (const chatId of [chat.id, alone, shared]) {
+    const taskId = testTask(store, agent.id, chatId, { requestedBy: mia });
+    tellPeople(engine, chatId, 'Nachgetragen: 1 Konflikt', { taskId });
+    tellPeople(engine, chatId, 'Hängen geblieben', { taskId, isBlocked: true });
+  }
+  const notices = (id: string) => store.chat(id)?.notices?.map(({ text }) => text);
+  expect([chat.id, alone, shared, miasOwn].map(notices)).toEqual([
+    ['Nachgetragen: 1 Konflikt'],
+    ['Nachgetragen: 1 Konflikt'],
+    undefined,
+    ['Runde „Runde“: Nachgetragen: 1 Konflikt'],
   ]);
 });

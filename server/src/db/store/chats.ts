@@ -295,8 +295,8 @@ const selectChats = (running: string): string => `
     c.archived, c.purpose, c.lead_id, c.created, c.updated,
     ${running},
     (SELECT json_group_array(json_object('id', n.id, 'text', n.text, 'created', n.created)) FROM (
-      SELECT id, text, created FROM messages WHERE chat_id = c.id AND notice > 0 AND task_id IS NULL
-        AND (notice = 1 OR created >= (
+      SELECT id, text, created FROM messages WHERE chat_id = c.id AND notice > 0
+        AND (notice = 1 OR notice = 2 AND created >= (
           SELECT min(created) FROM waiting_turns
           WHERE chat_id = c.id AND reason IS NOT NULL AND begun IS NULL AND told IS NULL
         ))

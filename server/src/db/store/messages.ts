@@ -17,8 +17,11 @@ import { changeRow } from './rows.ts';
 import { isUnmaskedField } from './unmasked-card-fields.ts';
 import type { Place } from './words.ts';
 
-/** Whether a notice stays until it is read, or only while a turn of the chat waits. */
-type Notice = 'until-read' | 'while-waiting';
+/**
+ * Whether the lists show a notice until it is read, or only while a turn of the chat waits. A blocked task stands there
+ * itself, so the notice about it only makes its chat count as new.
+ */
+type Notice = 'until-read' | 'while-waiting' | 'blocked-task';
 
 export interface NewMessage {
   /** A new id when missing. */
@@ -51,7 +54,7 @@ export interface MessagePatch {
 /** How many refused messages a chat remembers. */
 export const REFUSED_MAX = 50;
 
-const NOTICE: Readonly<Record<Notice, number>> = { 'until-read': 1, 'while-waiting': 2 };
+const NOTICE: Readonly<Record<Notice, number>> = { 'until-read': 1, 'while-waiting': 2, 'blocked-task': 3 };
 
 /** A message as lists of recent conversation need it: time, author, text and attachments. */
 export interface RecentMessage

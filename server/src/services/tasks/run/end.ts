@@ -202,8 +202,10 @@ export async function runFollowUps(
 function writeOutcome(engine: TasksEngine, attempt: Attempt, outcome: Outcome): void {
   const { status, line, followUp, ...change } = outcome;
   engine.tasks.setStatus(attempt.taskId, status, change);
-  if (line?.author === 'system') tellPeople(engine, attempt.chatId, line.text, { taskId: attempt.taskId });
-  else if (line) postLine(engine, attempt, line);
+  if (line?.author === 'system') {
+    const isBlocked = status === 'blocked';
+    tellPeople(engine, attempt.chatId, line.text, { taskId: attempt.taskId, isBlocked });
+  } else if (line) postLine(engine, attempt, line);
   if (followUp) queuePrompt(engine.store, attempt.taskId, { from: 'norv', text: followUp });
 }
 

@@ -54,6 +54,7 @@ export const SPREADSHEET_TEXT: ToolText = {
   description: [
     `Erstellt eine Excel-Datei (.xlsx) mit einem oder mehreren Blättern. Sie ${SHOWN}`,
     `${EXISTING_FILE} Nach openpyxl zeigen Vorschau und Handys keine Ergebnisse von Formeln, bis der Nutzer die Datei in Excel gespeichert hat; sag ihm auch das.`,
+    'Will er eine CSV-Datei, dann schreib sie so, dass ein deutsches Excel Umlaute und Beträge richtig öffnet: Semikolon, Dezimalkomma, „utf-8-sig“. Verlangt ein Programm es anders, gilt das.',
     `${CELLS} Zahlen als Zahlen, nicht als Text; PLZ, IBAN, Telefonnummern als Text. Summen und Rechnungen als Formel, nicht ausgerechnet. Formeln: ${FORMULA_HINT}. Erlaubt sind übliche Funktionen (SUM, AVERAGE, MIN, MAX, COUNT, IF, SUMIF, ROUND, VLOOKUP, INDEX, MATCH, TEXT, DATE, TODAY …) und Bezüge auf eigene Blätter ('Blatt 2'!A1) — keine externen Bezüge, kein HYPERLINK, WEBSERVICE, INDIRECT, FILTER.`,
     `Die erste Zeile ist die Kopfzeile (fett, fixiert, Filter) — header: false schaltet das ab. formats je Spalte: number (1.234,50), integer (1.234), percent (0,19 = 19 %), currency_eur (1.234,50 €), date. ${spreadsheetLimits()}`,
   ].join('\n'),

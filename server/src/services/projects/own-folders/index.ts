@@ -9,8 +9,8 @@
  * Keep in mind:
  * - The runs that may have changed a folder are stored until its refresh after their end. If the daemon is killed
  *   meanwhile, the next refresh keeps the files and tells the chats.
- * - While a run works in a folder, everybody's changes there count as its own. What people replace at other times is
- *   not kept.
+ * - While a run works in a folder, everybody's changes there count as its own. Of several runs, each one's chat is told,
+ *   because nobody can say which has made a change. What people replace at other times is not kept.
  */
 
 import { readdir, rm } from 'node:fs/promises';
@@ -154,9 +154,8 @@ export class OwnFolders {
       if (runs.length > 0) {
         const versions = new KeptVersions(daemonOptions.dataDir, place.path);
         const replaced = await copies.keepReplaced(found, versions);
-        const ended = runs.filter(({ runId }) => runId === endedRun);
         // Lines that can't be stored end the refresh here, and the next one repeats it.
-        store.transaction(() => this.#tell(place, ended.length > 0 ? ended : runs, versions.place, replaced));
+        store.transaction(() => this.#tell(place, runs, versions.place, replaced));
       }
       await copies.update(found, runs.length > 0);
       const state = this.#state(projectId);

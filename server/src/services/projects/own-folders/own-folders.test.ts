@@ -181,6 +181,18 @@ test('with two runs in a folder, what a person writes between their starts is ke
   expect(kept()).toEqual({ 'a.txt': 'v1', 'a.2.txt': 'v2' });
 });
 
+test('of two runs at once, the chats of both learn where a deleted file is', async () => {
+  const { engine, agent, folder, newRun, lines } = ownFolder({ 'a.txt': 'a' });
+  const { ownFolders, store } = engine;
+  const other = store.newChat(agent.id, ID, OWNER_ID);
+  const [first, second] = [newRun(), { ...newRun(), chatId: other.id }];
+  for (const run of [first, second]) await ownFolders.beforeRun(run, ID);
+  rmSync(join(folder, 'a.txt'));
+  for (const run of [first, second]) await ownFolders.afterRun(run.runId);
+  expect(lines()).toEqual([expect.stringContaining(': a.txt.')]);
+  expect(store.messages(other.id, 9).map(({ text }) => text)).toEqual(lines());
+});
+
 test('above the limit, the files that were changed last have copies', async () => {
   const { folder, write, copiesHome, engine } = ownFolder({});
   for (const name of ['old', 'newer', 'newest']) {

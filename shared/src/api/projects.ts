@@ -1,3 +1,4 @@
+import type { HistoryEntry } from '../records/agent.ts';
 import type { Chat } from '../records/chat.ts';
 import type { Message } from '../records/message.ts';
 import type {
@@ -33,6 +34,8 @@ export interface ProjectRoutes {
   'PATCH /api/projects/:id': { body: ProjectChanges; answer: Project };
   /** `read` is the text on which an edit of `MEMORY.md` is based. The answer is 412 if the file has changed since. */
   'PUT /api/projects/:id/files/:file': { body: { text: string; read?: string }; answer: Project };
+  /** Returns the newest `last` changes of the project's files. */
+  'GET /api/projects/:id/history': { query: { last: number }; answer: HistoryEntry[] };
   'POST /api/projects/:id/archive': { answer: ArchivedProject };
   /** Lists the work that would end or pause if the project were archived. */
   'GET /api/projects/:id/losses': { answer: Losses };

@@ -7,6 +7,9 @@ export type ProjectStatus = (typeof PROJECT_STATUSES)[number];
 /** The levels of the project tree: a root project and at most three levels below it. */
 export const PROJECT_DEPTH_MAX = 4;
 
+/** How many changes a project's history shows at first. */
+export const HISTORY_SHOWN = 30;
+
 /** A project as defined by its project file, with calculated figures. */
 export interface Project {
   id: string;

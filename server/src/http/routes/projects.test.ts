@@ -1,8 +1,9 @@
 import { writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { FolderDevices } from '@norv/shared/api/projects';
+import type { HistoryEntry } from '@norv/shared/records/agent';
 import type { Chat } from '@norv/shared/records/chat';
-import type { Project, ProjectDetails } from '@norv/shared/records/project';
+import { HISTORY_SHOWN, type Project, type ProjectDetails } from '@norv/shared/records/project';
 import type { Task } from '@norv/shared/records/task';
 import { OWNER_ID } from '@norv/shared/team/people';
 import { expect, onTestFinished, test, vi } from 'vitest';
@@ -123,6 +124,23 @@ test('missing fields of a change stay unchanged, and null removes a value', asyn
     { departmentId: null },
     { departmentId: 'dep_1' },
   ]);
+});
+
+test('the history of a project goes back to its first change, and names the files of each', async () => {
+  const { engine, mia } = await startWithPeople();
+  const { projects } = engine;
+  const shop = projects.create({ name: 'Laden' });
+  const { id } = projects.create({ name: 'Preise', parentId: shop.id });
+  const folder = projects.folder(projects.mustProject(id));
+  for (let i = 0; i <= HISTORY_SHOWN; i++) {
+    writeFileSync(join(folder, `Müller ${i}.csv`), 'x');
+    await projects.commit(id, mia.id, `Stand ${i}`, [`Müller ${i}.csv`]);
+  }
+  const page = async (query: string) =>
+    (await mia.api<HistoryEntry[]>('GET', `/api/projects/${id}/history${query}`)).body;
+  const first = (await page('?last=100')).find(({ message }) => message === 'Stand 0');
+  expect(first).toMatchObject({ files: ['Müller 0.csv'], userId: mia.id });
+  for (const query of ['', '?last=0', '?last=x']) expect(await page(query)).toHaveLength(HISTORY_SHOWN);
 });
 
 test("a project's page shows the person's own chats, and their tasks in it and below it", async () => {

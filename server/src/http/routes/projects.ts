@@ -1,5 +1,5 @@
 import { INSTRUCTIONS_MAX, MESSAGE_MAX } from '@norv/shared/limits';
-import type { ProjectGitInfo } from '@norv/shared/records/project';
+import { HISTORY_SHOWN, type ProjectGitInfo } from '@norv/shared/records/project';
 import { HttpError } from '#base/http-error.ts';
 import { isRelayOnly } from '#base/mode.ts';
 import { skipDuringOutage } from '#db/outage.ts';
@@ -15,7 +15,7 @@ import { writeProjectFile } from '#services/projects/change.ts';
 import { createProjectOnDevice, listDeviceFolder } from '#services/projects/create/device-folder.ts';
 import { branchesFor } from '#services/projects/git/info.ts';
 import { descendants } from '#services/projects/lookup.ts';
-import { historyFor, projectDetails } from '#services/projects/page.ts';
+import { historyFor, projectDetails, projectHistory } from '#services/projects/page.ts';
 import { META_FILES } from '#services/projects/paths.ts';
 import type { NewProject, ProjectPatch } from '#services/projects/types.ts';
 import { withLiveCost } from '#services/tasks/status.ts';
@@ -47,6 +47,8 @@ const GIT_ACCESS = ['deploy-key', 'auto'] as const;
 
 /** The maximum number of tasks on a project's page. */
 const TASKS_MAX = 100;
+/** The most changes that one answer lists. */
+const HISTORY_MAX = 10_000;
 
 /** Projects with their folders, git access and chats. */
 export function register(route: Route, engine: Engine, http: HttpContext): void {
@@ -139,6 +141,12 @@ function registerProject(route: Route, engine: Engine): void {
       chats: store.chatsInProject([params.id], user),
       tasks: store.tasksInProject(tree, user, TASKS_MAX).map((task) => withLiveCost(engine, task)),
     };
+  });
+
+  route('GET', '/api/projects/:id/history', async ({ params, query, user }) => {
+    const last = Number(query.get('last'));
+    const count = Number.isInteger(last) && last > 0 ? Math.min(last, HISTORY_MAX) : HISTORY_SHOWN;
+    return historyFor(store, await projectHistory(projects, params.id, count), user);
   });
 
   // Projects in own folders have no history, so only the audit log knows who has changed them.

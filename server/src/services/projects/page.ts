@@ -3,7 +3,7 @@
 import { closeSync } from 'node:fs';
 import { join, relative, resolve } from 'node:path';
 import type { HistoryEntry } from '@norv/shared/records/agent';
-import type { ProjectDetails, ProjectFile } from '@norv/shared/records/project';
+import { HISTORY_SHOWN, type ProjectDetails, type ProjectFile } from '@norv/shared/records/project';
 import { Slices } from '#base/async/slices.ts';
 import { Git } from '#base/git/index.ts';
 import { HttpError } from '#base/http-error.ts';
@@ -62,7 +62,11 @@ export async function projectDetails(projects: Projects, projectId: string): Pro
 }
 
 /** The newest commits, including those that are still queued. */
-export async function projectHistory(projects: Projects, projectId: string, n = 30): Promise<HistoryEntry[]> {
+export async function projectHistory(
+  projects: Projects,
+  projectId: string,
+  n = HISTORY_SHOWN,
+): Promise<HistoryEntry[]> {
   const project = projects.mustProject(projectId);
   if (project.location === 'norv') {
     return withPeopleNames(projects.engine.store, await projects.repositories.log(project.path, n));

@@ -198,11 +198,19 @@ export class Repositories {
     if (this.#editBacklog.size > 0) this.#backlogWorker ??= this.#workOffBacklog();
   }
 
-  /** The newest commits that touch a project folder, after its root's queued commits. Empty while git is refused. */
+  /**
+   * The newest commits that touch a project folder, after its root's queued commits, with the files' paths in that folder.
+   * Empty while git is refused.
+   */
   async log(path: string, n: number): Promise<HistoryEntry[]> {
     const { rootSlug, subPath } = repositoryPlace(path);
     try {
-      return (await this.use(rootSlug, (git) => git.log(subPath ? [subPath] : [], n))) ?? [];
+      const entries = (await this.use(rootSlug, (git) => git.log(subPath ? [subPath] : [], n))) ?? [];
+      if (!subPath) return entries;
+      return entries.map((entry) => ({
+        ...entry,
+        files: entry.files.map((file) => posix.relative(subPath, file)),
+      }));
     } catch (error) {
       if (error instanceof GitConfigRefused) return [];
       throw error;

@@ -11,6 +11,7 @@ import { fileAddress, get, patch, post, put } from './requests.ts';
 
 export const projects = {
   project: (id: string) => get('/api/projects/:id', { id }),
+  projectHistory: (id: string, last: number) => get('/api/projects/:id/history', { id, last }),
   createProject: (project: NewProject) => post('/api/projects', project),
   updateProject: (id: string, changes: ProjectChanges) => patch('/api/projects/:id', { id }, changes),
   archiveProject: (id: string) => post('/api/projects/:id/archive', { id }),

@@ -1,11 +1,23 @@
-import type { Project, ProjectDetails, ProjectFile } from '@norv/shared/records/project';
+import { listed } from '@norv/shared/mirror-answer';
+import {
+  HISTORY_SHOWN,
+  type Project,
+  type ProjectDetails,
+  type ProjectFile,
+} from '@norv/shared/records/project';
+import { useState } from 'react';
 import { api } from '../../../client/api/index.ts';
 import { formatBytes, formatDateTime, formatShortDate } from '../../../client/format.ts';
+import { useLoaded } from '../../../client/loading/use-loaded.ts';
+import { Button } from '../../../ui/controls/button.tsx';
 import { FileIcon, GitCommitIcon } from '../../../ui/icons.ts';
 import { CommitAuthor } from '../../../widgets/commit-author.tsx';
 import { LoadFailure } from '../../../widgets/load-failure.tsx';
 import { LoadingSkeleton, SectionCard } from '../../../widgets/page.tsx';
 import type { LoadedDetails } from '../page/use-project-details.ts';
+
+/** How many more changes a click on "Ältere zeigen" adds. */
+const OLDER_SHOWN = 100;
 
 export interface ProjectFilesPanelProps {
   project: Project;
@@ -38,7 +50,7 @@ export function ProjectFilesPanel({ project, details }: ProjectFilesPanelProps) 
                 : 'Ein Commit pro Auftrag oder Antwort — wer hat was geändert.'
             }
           >
-            <History history={data.history} />
+            <History project={project} newest={data.history} />
           </SectionCard>
         </>
       ) : (
@@ -78,22 +90,62 @@ function FileRows({ project, files }: { project: Project; files: readonly Projec
   );
 }
 
-function History({ history }: Pick<ProjectDetails, 'history'>) {
+function History({ project, newest }: { project: Project; newest: ProjectDetails['history'] }) {
+  const [count, setCount] = useState(HISTORY_SHOWN);
+  const { data, ...load } = useLoaded(
+    count > HISTORY_SHOWN ? project.id : null,
+    () => api.projectHistory(project.id, count),
+    `${count} ${newest[0]?.hash}`,
+  );
+  const history = data ?? newest;
   if (history.length === 0) return <p className="text-text-3">Noch kein Verlauf.</p>;
   return (
-    <ol className="grid gap-3">
-      {history.map(({ hash, time, message, ...entry }) => (
-        <li key={hash} className="flex gap-2.5">
-          <GitCommitIcon aria-hidden className="mt-0.5 flex-none text-text-3" />
-          <div className="min-w-0">
-            <p className="line-clamp-2 wrap-anywhere">{message}</p>
-            <p className="text-label text-text-3">
-              <CommitAuthor entry={entry} /> · {formatDateTime(time)} ·{' '}
-              <span className="font-mono">{hash.slice(0, 7)}</span>
-            </p>
-          </div>
-        </li>
-      ))}
-    </ol>
+    <div className="grid gap-3">
+      <ol className="grid gap-3">
+        {history.map(({ hash, time, message, files, ...entry }) => (
+          <li key={hash} className="flex gap-2.5">
+            <GitCommitIcon aria-hidden className="mt-0.5 flex-none text-text-3" />
+            <div className="min-w-0">
+              <p className="line-clamp-2 wrap-anywhere">{message}</p>
+              <ChangedFiles files={files} />
+              <p className="text-label text-text-3">
+                <CommitAuthor entry={entry} /> · {formatDateTime(time)} ·{' '}
+                <span className="font-mono">{hash.slice(0, 7)}</span>
+              </p>
+            </div>
+          </li>
+        ))}
+      </ol>
+      <LoadFailure {...load} />
+      {(load.isLoading || history.length >= count) && (
+        <Button
+          size="sm"
+          variant="link"
+          className="justify-self-start"
+          busy={load.isLoading}
+          onClick={() => setCount(count + OLDER_SHOWN)}
+        >
+          Ältere zeigen
+        </Button>
+      )}
+    </div>
+  );
+}
+
+/** The names of the files that a change concerns. A click on a shortened list shows all of them. */
+function ChangedFiles({ files }: { files: readonly string[] }) {
+  const [isOpen, setIsOpen] = useState(false);
+  const all = files.join(', ');
+  const short = listed(files);
+  if (!all) return null;
+  return (
+    <p className="text-label wrap-anywhere text-text-2">
+      {isOpen ? all : short}
+      {!isOpen && short !== all && (
+        <Button size="sm" variant="link" className="ml-2" onClick={() => setIsOpen(true)}>
+          Alle zeigen
+        </Button>
+      )}
+    </p>
   );
 }

@@ -354,7 +354,10 @@ it('goes on by itself once the model can be reached again', async () => {
   expect(store.lastCycle(chatId)).toMatchObject({ status: 'idle', waitsForTasks: false });
 });
 
-it('goes on by itself after its lead has lost the laptop on which it answered', async () => {
+it.each([
+  { what: 'by itself', words: '' },
+  { what: 'with what a person has written meanwhile', words: '@Paula wie weit seid ihr?' },
+])('goes on $what after its lead has lost the laptop on which it answered', async ({ words }) => {
   const { engine, runtime, write, notes, prompts } = workScene(async (_name, _prompt, use) => {
     await use('close_round', { summary: 'Erledigt' });
     return 'Fertig.';
@@ -367,6 +370,7 @@ it('goes on by itself after its lead has lost the laptop on which it answered', 
   });
   vi.spyOn(runtime, 'start').mockImplementationOnce((input) => {
     laptop.closed = true;
+    if (words) write(words);
     return scripted([
       { type: 'text', delta: 'Ich bestelle' },
       { type: 'error', message: 'Weg' },
@@ -374,7 +378,8 @@ it('goes on by itself after its lead has lost the laptop on which it answered', 
   });
   write('@Paula los');
   await whenIdle(engine);
-  expect(notes()).toContain('Paula konnte nicht antworten: Die Verbindung zu MacBook ist abgebrochen.');
+  const failure = 'Paula konnte nicht antworten: Die Verbindung zu MacBook ist abgebrochen.';
+  expect(notes().includes(failure)).toBe(!words);
   const next = /Olga: .* los\n.*Sieh nach, welche Schritte schon getan sind/s;
   expect(prompts('Paula')).toEqual([expect.stringMatching(next)]);
   expect(notes().at(-1)).toBe('Arbeitsrunde abgeschlossen — die Runde ruht.');

@@ -24,10 +24,6 @@ const RESULT_MAX = 300;
 /** The number of messages in which a work round's posts are counted. */
 const COUNTED_MESSAGES = 500;
 
-/** A lead's failed turn may already have sent a mail, or have left its files on a machine that was lost. */
-const AFTER_FAILURE =
-  'Dein letzter Versuch ist gescheitert — die Arbeitsrunde wartet auf dich. Sieh nach, welche Schritte schon getan sind, und wiederhole sie nicht. Was du zuletzt geschrieben hast, kann noch fehlen.';
-
 /** The reason in the lead's prompt for a turn that nobody else caused. */
 export function driveReason({ store }: Pick<RoundsEngine, 'store'>, chatId: string): string {
   const goal = inertLine(truncate(store.groupWork(chatId).goal ?? '', 200));
@@ -67,7 +63,7 @@ export function driveRound(engine: RoundsEngine, chatId: string, live: Live): bo
     pauseAt(engine, chatId, live, { reason: 'stuck', text });
     return false;
   }
-  const reason = (failure ? `${AFTER_FAILURE} ` : '') + driveReason(engine, chatId);
+  const reason = driveReason(engine, chatId);
   live.queue = planFirst(
     [{ agentId, reason, threadId: null, messageIds: [], drive: true, flags: {} }],
     live.queue,
@@ -123,7 +119,7 @@ export function drivePassed(
   const why =
     error === null
       ? 'Du hast gepasst — die Arbeitsrunde läuft aber weiter, bis du sie abschließt.'
-      : AFTER_FAILURE;
+      : 'Dein letzter Versuch ist gescheitert — die Arbeitsrunde wartet auf dich.';
   const reason = `${why} ${driveReason(engine, chatId)} Fehlt dir etwas, sag der Runde, was.`;
   live.queue = planFirst([{ ...turn, reason }], live.queue);
   goOn();

@@ -6,6 +6,7 @@ import type { Chat } from '@norv/shared/records/chat';
 import type { Message } from '@norv/shared/records/message';
 import { truncate } from '@norv/shared/text';
 import { retryUntilStored } from '#db/outage.ts';
+import { sentences } from '#prompts/text.ts';
 import { isEndedSession, ownSession } from '#runtime/session-ref.ts';
 import { COSTLY_ANSWER_STOP } from '#services/budget/texts.ts';
 import { Attachments } from '#services/files/attachments/index.ts';
@@ -24,6 +25,10 @@ import { counts, hasSaid, type NextMove, nextMove } from './outcome.ts';
 import { cycleCost, ERROR_MAX, restClosed } from './rest.ts';
 import { isCurrent, type Live, type PendingWake, reportWake, schedule, type Turn } from './state.ts';
 import { mentionTurns, planFirst } from './turns.ts';
+
+/** A post that broke off may already have sent a mail, or have left its files on a machine that was lost. */
+const AFTER_BREAK =
+  'Deine letzte Antwort in dieser Runde brach ab. Sieh nach, welche Schritte schon getan sind, und wiederhole sie nicht. Was du zuletzt geschrieben hast, kann noch fehlen.';
 
 /**
  * Runs the turn's post and continues the pass. There is no `await` between the caller's check of the pass and the
@@ -79,8 +84,14 @@ async function runPost(
   groups.passes.sessionsCleared.delete(chat.id);
   const { threadId, wakeId, flags } = turn;
   const triggerId = (turn.moved && turn.messageIds[0]) || live.lastMessageId;
-  const hint = threadId ? ` ${threadHint(engine, threadId)}` : '';
-  const { prompt, lastId, attachments } = block(engine, chat, agent.id, turn.reason + hint, [
+  const { brokenOff } = groups.passes;
+  const speaker = `${chat.id} ${agent.id}`;
+  const reason = sentences(
+    turn.reason,
+    threadId && threadHint(engine, threadId),
+    brokenOff.has(speaker) && AFTER_BREAK,
+  );
+  const { prompt, lastId, attachments } = block(engine, chat, agent.id, reason, [
     ...turn.messageIds,
     live.lastMessageId,
   ]);
@@ -124,6 +135,10 @@ async function runPost(
     run.error = error;
   }
   const result = run.result ?? storedResult(engine, chat.id, run.id, run.error);
+  if (run.isRead) {
+    if (result.ok || result.stopped) brokenOff.delete(speaker);
+    else brokenOff.add(speaker);
+  }
   return { result: { ...result, unread: !run.isRead }, readUntil: run.isRead ? lastId : null };
 }
 

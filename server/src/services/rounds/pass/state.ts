@@ -166,6 +166,8 @@ export class Passes {
    * Rounds whose agents' sessions were reset during the running post. That post must not store its own session again.
    */
   readonly sessionsCleared = new Set<string>();
+  /** The agents whose last post broke off while they worked on it, each as the ids of the round and the agent. */
+  readonly brokenOff = new Set<string>();
   /** The work rounds that rest until the model can be reached again. */
   readonly withoutModel = new Map<string, ModelWait>();
   /** Rounds whose summary is queued or being written. */

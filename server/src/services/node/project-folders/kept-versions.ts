@@ -19,6 +19,8 @@ const DAY_NAME = /^\d{4}-\d{2}-\d{2}$/;
 
 /** The most bytes of all kept versions. Beyond it, the person's file stays where it is; see `keep`. */
 const KEPT_MAX_BYTES = 4 * 1024 ** 3;
+/** The part of it that agents' own drafts leave free. An agent may write a database anew every hour. */
+const WITHOUT_DRAFTS_BYTES = KEPT_MAX_BYTES / 2;
 /** The free space that has to remain on the disk. */
 const FREE_MIN_BYTES = 1024 ** 3;
 const VERSIONS_MAX = 1_000;
@@ -49,8 +51,11 @@ export class KeptVersions {
     return await this.keepCopy(path, hash, join(this.#folder, path));
   }
 
-  /** Like `keep`, for a file that was replaced or deleted already. `source` has its content, which git lacks. */
-  async keepCopy(path: string, hash: string, source: string): Promise<string> {
+  /**
+   * Like `keep`, for a file that was replaced or deleted already. `source` has its content, which git lacks. With
+   * `isDraft`, throws unless enough room is left for versions that people have written.
+   */
+  async keepCopy(path: string, hash: string, source: string, isDraft = false): Promise<string> {
     // Without its ending, a document would open in no program.
     const ending = extname(path);
     for (let number = 1; number <= VERSIONS_MAX; number++) {
@@ -59,7 +64,7 @@ export class KeptVersions {
       if (existing === hash) return join(this.place, copy);
       if (existing !== null) continue;
       const target = join(this.place, copy);
-      this.#reserve(Number(statusOf(source)?.size ?? 0));
+      this.#reserve(Number(statusOf(source)?.size ?? 0), isDraft ? WITHOUT_DRAFTS_BYTES : 0);
       mkdirSync(dirname(target), { recursive: true, mode: 0o700 });
       try {
         await copyFile(source, target, constants.COPYFILE_EXCL | constants.COPYFILE_FICLONE);
@@ -73,14 +78,14 @@ export class KeptVersions {
     throw new Error('Zu viele aufgehobene Fassungen');
   }
 
-  #reserve(size: number): void {
+  #reserve(size: number, leftFree: number): void {
     if (this.#bytesLeft === null) {
       removeOldVersions(this.#root);
       mkdirSync(this.place, { recursive: true, mode: 0o700 });
       const { bavail, bsize } = statfsSync(this.place);
       this.#bytesLeft = Math.min(KEPT_MAX_BYTES - sizeOf(this.#root), bavail * bsize - FREE_MIN_BYTES);
     }
-    if (size > this.#bytesLeft) throw new Error('Kein Platz für die ersetzte Fassung');
+    if (size > this.#bytesLeft - leftFree) throw new Error('Kein Platz für die ersetzte Fassung');
     this.#bytesLeft -= size;
   }
 }

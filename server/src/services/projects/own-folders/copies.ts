@@ -47,10 +47,7 @@ interface FileState {
 export type Files = ReadonlyMap<string, FileState>;
 
 export interface Replaced {
-  /**
-   * The names of the versions that were kept, in the folder `KeptVersions.place`. Without those that agents have written
-   * themselves and changed again, because people would read of them after each turn.
-   */
+  /** The names of the versions that were kept, in the folder `KeptVersions.place`. Without agents' own drafts. */
   kept: string[];
   /** Those of the kept files that the folder no longer has. */
   removed: string[];
@@ -92,18 +89,21 @@ export class FolderCopies {
       // A file that git has or ignores now, or that lies behind the end of a long list, is still there.
       const now = found.get(path) ?? stateOf(this.folder, path);
       if (isSame(now, copy)) continue;
+      // People don't read of what agents have written themselves and change again, or they would after each turn.
+      const isDraft = now !== undefined && copy.isAgents === true;
       const hash = await fileHash(this.#files, path);
       const places = [path, byState.get(stateKey(copy)) ?? path];
       const hashes = await Promise.all(places.map((place) => fileHash(this.folder, place)));
+      this.#copies.set(path, { ...copy, time: OUTDATED });
       try {
         if (hash !== null && !hashes.includes(hash)) {
-          const version = await versions.keepCopy(path, hash, join(this.#files, path));
+          const version = await versions.keepCopy(path, hash, join(this.#files, path), isDraft);
           if (!now) result.removed.push(path);
-          if (!now || !copy.isAgents) result.kept.push(relative(versions.place, version));
+          if (!isDraft) result.kept.push(relative(versions.place, version));
         }
-        this.#copies.set(path, { ...copy, time: OUTDATED });
       } catch (error) {
         console.warn(`[norvd] Ersetzte Fassung von ${path} nicht aufgehoben:`, errorText(error));
+        if (isDraft) continue;
         if (copy.time !== WAITING) result.waiting.push(path);
         this.#copies.set(path, { ...copy, time: WAITING });
         utimesSync(join(this.#files, path), WAITING, WAITING);

@@ -7,6 +7,7 @@ import {
   readFileSync,
   renameSync,
   rmSync,
+  truncateSync,
   writeFileSync,
 } from 'node:fs';
 import { tmpdir } from 'node:os';
@@ -142,6 +143,20 @@ test('a chat is not told of versions that agents have written themselves, unless
   expect([kept(), lines().length]).toEqual([{ 'a.txt': 'by a person', 'a.2.txt': 'draft' }, 1]);
   await work(() => rmSync(join(folder, 'a.txt')));
   expect(lines()).toEqual([expect.anything(), expect.stringContaining(': a.3.txt.')]);
+});
+
+test("agents' own drafts leave half of the room to people's files, without a word", async () => {
+  const { engine, work, write, kept, lines } = ownFolder({ 'a.txt': 'by a person' });
+  await work(() => write('draft.txt', 'draft'));
+  const today = join(engine.daemonOptions.dataDir, 'ersetzte-dateien', new Date().toISOString().slice(0, 10));
+  mkdirSync(today, { recursive: true });
+  writeFileSync(join(today, 'large'), '');
+  truncateSync(join(today, 'large'), 2.5 * 1024 ** 3);
+  await work(() => {
+    for (const name of ['a.txt', 'draft.txt']) write(name, 'by an agent');
+  });
+  rmSync(join(today, 'large'));
+  expect([kept(), lines()]).toEqual([{ 'a.txt': 'by a person' }, [expect.stringContaining(': a.txt.')]]);
 });
 
 test('after a kill in the middle of a run, the next start keeps the files and tells the chat', async () => {

@@ -199,8 +199,8 @@ export class Repositories {
   }
 
   /**
-   * The newest commits that touch a project folder, after its root's queued commits, with the files' paths in that folder.
-   * Empty while git is refused.
+   * The newest commits that touch a project folder, after its root's queued commits, with the files' paths in that
+   * folder. Empty while git is refused.
    */
   async log(path: string, n: number): Promise<HistoryEntry[]> {
     const { rootSlug, subPath } = repositoryPlace(path);

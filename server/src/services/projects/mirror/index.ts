@@ -667,9 +667,9 @@ function idOf(run: SyncOptions['run']): string | undefined {
 }
 
 /**
- * Remembers a run that begins, or whose changes have to wait after its end. If the daemon is killed during a task's run,
- * the next sync delivers the changes, and the chat still learns of it. `waitingBefore` is how many changes waited before
- * the sync: an answer may have added none to them.
+ * Remembers a run that begins, or whose changes have to wait after its end. If the daemon is killed during a task's
+ * run, the next sync delivers the changes, and the chat still learns of it. `waitingBefore` is how many changes waited
+ * before the sync: an answer may have added none to them.
  */
 function withWaitingRun(state: MirrorState, { run }: SyncOptions, waitingBefore: number): MirrorState {
   const id = idOf(run);

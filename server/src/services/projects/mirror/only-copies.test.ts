@@ -717,7 +717,7 @@ test('what an agent changes with its shell in a chat arrives in the folder, and 
   expect(await lineAfter({})).toEqual([]);
 });
 
-test("the folder's person reads what a colleague's chat has replaced, and that chat reads of a late conflict", async () => {
+test("people read what a colleague's chat has replaced in their folder, and that chat of a late conflict", async () => {
   const { app, engine, inMirror, sync, device } = mirrored({ 'termine.html': 'Berlin', 'a.txt': 'a' });
   const { store } = engine;
   await sync();

@@ -34,8 +34,8 @@ export interface MirrorState
   /** Whether the device had changes after the last sync that did not come here, such as those to files of a running task. */
   isBehind: boolean;
   /**
-   * The tasks whose chats were told that their changes wait, and the chats in which agents have changed files themselves.
-   * The sync that ends the wait tells them the outcome.
+   * The tasks whose chats were told that their changes wait, and the chats in which agents have changed files
+   * themselves. The sync that ends the wait tells them the outcome.
    */
   waitingTasks: string[];
   /** The folder of kept versions, one for each day, of which the folder's person was told last. */

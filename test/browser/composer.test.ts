@@ -217,14 +217,15 @@ test('"@" tells two colleagues of one name apart', async () => {
 test('an answer grows, can be stopped, and can then be copied', async () => {
   const { chat } = await norvd.hire('Ina');
   const [thinking, writing] = [norvd.pause(), norvd.pause()];
-  norvd.answer('Wie grüßt man?', thinking.step, '#say Guten **Tag**', writing.step);
+  const lines = ['#say Guten **Tag**', '#say 1. [Plan](https://example.org/)', '#say 2. Ende'];
+  norvd.answer('Wie grüßt man?', thinking.step, ...lines, writing.step);
   const page = await openChat(chat);
   await page.context().grantPermissions(['clipboard-read', 'clipboard-write']);
   await field(page).fill('Wie grüßt man?');
   await field(page).press('Enter');
   await page.getByText('Ina denkt nach…').waitFor();
   thinking.release();
-  await page.locator('strong', { hasText: 'Tag' }).waitFor();
+  await page.locator('li', { hasText: 'Ende' }).waitFor();
   await page.getByRole('button', { name: 'Stoppen' }).click();
   await page.getByText('abgebrochen').waitFor();
   await page.getByText('Tag', { exact: true }).hover();
@@ -234,7 +235,10 @@ test('an answer grows, can be stopped, and can then be copied', async () => {
     const [item] = await navigator.clipboard.read();
     return Promise.all(['text/plain', 'text/html'].map(async (type) => (await item?.getType(type))?.text()));
   });
-  expect(copied).toEqual(['Guten **Tag**', expect.stringMatching(/<p\b.*>Guten <strong\b.*>Tag<\/strong>/)]);
+  expect(copied).toEqual([
+    'Guten Tag\n\n1. Plan (https://example.org/)\n2. Ende',
+    expect.stringMatching(/<p\b.*>Guten <strong\b.*>Tag<\/strong>/),
+  ]);
   await page.getByRole('button', { name: 'Senden', exact: true }).waitFor();
 });
 

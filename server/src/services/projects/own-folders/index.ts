@@ -228,9 +228,12 @@ function stateKey(projectId: string): string {
   return `own-folder:${projectId}`;
 }
 
-/** Removes what may differ between two spellings of a path with a space. */
+/** Removes what may differ between two spellings of a path with a space or an umlaut. */
 function plain(text: string): string {
-  return text.replace(/\\[nrt]/g, ' ').replace(/[\\"']/g, '');
+  return text
+    .normalize('NFC')
+    .replace(/\\[nrt]/g, ' ')
+    .replace(/[\\"']/g, '');
 }
 
 /** Whether a text names a folder or something in it, or one around it, where a command may change everything. */

@@ -30,8 +30,11 @@ const COPIES_MAX_BYTES = 2 * 1024 ** 3;
 /** The daemon's other work uses the same few threads for its files. */
 const COPIED_AT_ONCE = 2;
 
-/** The time of a copy whose file was replaced, and which waits for room among the kept versions. */
-const WAITING = 0;
+/**
+ * The time of a copy whose file was replaced, and which waits for room among the kept versions. No other file has it,
+ * while many from archives and cameras have the time 0.
+ */
+const WAITING = 1;
 /** The time of a copy that is no longer needed. */
 const OUTDATED = -1;
 
@@ -106,7 +109,7 @@ export class FolderCopies {
         if (isDraft) continue;
         if (copy.time !== WAITING) result.waiting.push(path);
         this.#copies.set(path, { ...copy, time: WAITING });
-        utimesSync(join(this.#files, path), WAITING, WAITING);
+        setTime(join(this.#files, path), WAITING);
       }
     }
     return result;
@@ -159,9 +162,7 @@ export class FolderCopies {
       const from = anchoredCopy ? handlePath(source) : join(this.folder, path);
       await copyFile(from, part, constants.COPYFILE_FICLONE);
       if (!isSame(stateOf(this.folder, path), file)) return;
-      // The system cuts off fractions, so the middle of the millisecond is certain to return the same one.
-      const seconds = (file.time + 0.5) / 1000;
-      utimesSync(part, seconds, seconds);
+      setTime(part, file.time);
       await this.#remove(path);
       mkdirSync(dirname(join(this.#files, path)), { recursive: true });
       renameSync(part, join(this.#files, path));
@@ -198,6 +199,12 @@ async function listFiles(folder: string, skipped?: ReadonlySet<string>): Promise
 function stateOf(folder: string, path: string): FileState | undefined {
   const status = fileStatus(join(folder, path));
   return status && { size: Number(status.size), time: Number(status.mtimeMs) };
+}
+
+function setTime(path: string, time: number): void {
+  // The system cuts off fractions, so the middle of the millisecond is certain to return the same one.
+  const seconds = (time + 0.5) / 1000;
+  utimesSync(path, seconds, seconds);
 }
 
 function isSame(one: FileState | undefined, other: FileState | undefined): boolean {

@@ -8,6 +8,7 @@ import {
   renameSync,
   rmSync,
   truncateSync,
+  utimesSync,
   writeFileSync,
 } from 'node:fs';
 import { tmpdir } from 'node:os';
@@ -31,7 +32,8 @@ function ownFolder(files: Record<string, string>) {
   const test = testEngine();
   const { engine } = test;
   const { dataDir } = engine.daemonOptions;
-  const folder = mkdtempSync(join(tmpdir(), 'norv-own-'));
+  // A Mac stores umlauts in two parts.
+  const folder = mkdtempSync(join(tmpdir(), 'norv-own-Büro-'.normalize('NFD')));
   onTestFinished(() => rmSync(folder, { recursive: true, force: true }));
   const write = (path: string, text: string) => {
     mkdirSync(join(folder, path, '..'), { recursive: true });
@@ -183,6 +185,15 @@ test('what people replace themselves while no agent works is not kept', async ()
   expect(readdirSync(join(copiesHome, 'files'))).toEqual(['a.txt']);
 });
 
+test('a new version of a file that had no date is kept', async () => {
+  const { engine, folder, write, work, kept } = ownFolder({ 'scan.txt': 'v1' });
+  utimesSync(join(folder, 'scan.txt'), 0, 0);
+  await engine.ownFolders.refreshAll();
+  write('scan.txt', 'v2');
+  await work(() => rmSync(join(folder, 'scan.txt')));
+  expect(kept()).toEqual({ 'scan.txt': 'v2' });
+});
+
 test('with two runs in a folder, what a person writes between their starts is kept, too', async () => {
   const { engine, write, newRun, kept } = ownFolder({ 'a.txt': 'v1' });
   const { ownFolders } = engine;
@@ -320,6 +331,7 @@ test('a call that names the folder is enough, also in a chat elsewhere', async (
 
 test.each([
   ['in quotes', (folder: string) => `rm '${folder}/a.txt'`, true],
+  ['with its umlauts in one part', (folder: string) => `rm ${folder}/a.txt`.normalize('NFC'), true],
   ['by the folder around it', (folder: string) => `cd ${dirname(folder)}\nrm -r *`, true],
   ['not by a longer name', (folder: string) => `ls ${folder}-2`, false],
   ['not by its neighbour', (folder: string) => `ls ${dirname(folder)}/other`, false],

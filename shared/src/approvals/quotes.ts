@@ -51,9 +51,9 @@ const FIRST: readonly string[] = [
   ...(['Empfänger', 'An', 'Kunde', 'Lieferant', 'Betrag', 'Summe'] satisfies ArgumentLabel[]),
   ...(['Zahlungen', 'Positionen', 'Titel', 'Betreff', 'Name'] satisfies ArgumentLabel[]),
 ];
-/** Names of what similar calls share: the account that pays, and the state before a change. */
+/** Names of what similar calls share: the account or the person that pays or sends, and the state before a change. */
 const SHARED =
-  /^(?:(?:from|source|sender|debtor|payer|von|absender|auftraggeber|quell)_?(?:account|iban|konto|id)|(?:alte?[nrs]?|old)[_ ])|_(?:alt|old)$/;
+  /^(?:(?:from|source|von|quell)_?(?:account|iban|konto|id)|(?:sender|debtor|payer|absender|auftraggeber|alte?[nrs]?|old)(?:[_ ]|$))|_(?:alt|old)$/;
 /** The longest text that stands before accounts and long lists. */
 const SHORT_MAX = 60;
 /** The longest quote. Longer ones are left out whole, because a part of a secret could not be masked any more. */
@@ -75,9 +75,8 @@ export function quoteText({ name, value, isPlain }: Quote): string {
 export function quotesOf(record: Fields, options: QuoteOptions = {}): Quote[] {
   const found = quotesIn(record, options, [], 0);
   const labels = new Set<string>();
-  const repeated = new Set(
-    found.map(({ label }) => label).filter((label) => labels.size === labels.add(label).size),
-  );
+  const plainLabels = found.filter(({ isPlain }) => isPlain).map(({ label }) => label);
+  const repeated = new Set(plainLabels.filter((label) => labels.size === labels.add(label).size));
   const quotes = found
     // Of two payees, people must see which is which.
     .map((quote) => ({ ...quote, isPlain: quote.isPlain && !repeated.has(quote.label) }))
@@ -141,7 +140,7 @@ function quotesIn(
     if (kind === 'flag' || shown === '' || Object.hasOwn(units, member)) return [];
     const isNumeric = kind === 'amount' || kind === 'number';
     const shownUnit = (isNumeric && unitOf?.(member)) || unit;
-    const isWords = kind === 'address' || (/^(?:text|list)$/.test(kind) && /^["„(]?\p{L}/u.test(shown));
+    const isWords = kind === 'address' || (/^(?:text|list)$/.test(kind) && /^["„(@]?\p{L}/u.test(shown));
     const isMoney = path.length === 0 && kind === 'amount' && label === 'Betrag' && shownUnit !== undefined;
     const isKnown = path.length === 0 && name === known;
     return [

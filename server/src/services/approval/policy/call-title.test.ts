@@ -79,6 +79,14 @@ test.each<[unknown, string]>([
     { from_account: 'DE75512108001245126199', to_account: IBAN, amount: 80 },
     `Betrag 80 · to_account ${IBAN} · from_account DE75512108001245126199 — Bank: pay`,
   ],
+  [
+    { debtor: { name: 'Ohm' }, creditor: { name: 'Krause' }, betrag: '95 €', zweck: 'Grab 14' },
+    'Krause · 95 € · Verwendungszweck Grab 14 — Bank: pay',
+  ],
+  [
+    { customer: 'cus_9s8d7f6g5h', customer_name: 'Huth', amount: 95 },
+    'Huth · Betrag 95 · Kunde cus_9s8d7f6g5h — Bank: pay',
+  ],
   [{ payment: { payee: 'Huth', amount: 95 } }, 'Huth · Betrag 95 — Bank: pay'],
   [
     { account: 'Giro', payments: [{ payee: 'Huth', amount: 95 }, { payee: 'Krause' }] },

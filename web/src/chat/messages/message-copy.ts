@@ -23,12 +23,12 @@ export function messageCopy(
 
 /** Returns the text of a rendered answer with its list marks and the addresses of its links. Changes the element. */
 function shownText(answer: HTMLElement): string {
-  for (const item of answer.querySelectorAll('li:not(.task-list-item)')) {
-    const list = item.parentElement;
-    const mark = list instanceof HTMLOListElement ? `${list.start + [...list.children].indexOf(item)}.` : '-';
-    (item.querySelector(':scope > p') ?? item).prepend(`${mark} `);
+  for (const list of answer.querySelectorAll<HTMLOListElement>('ol, ul:not(.contains-task-list)')) {
+    for (const [index, item] of [...list.children].entries()) {
+      (item.querySelector(':scope > p') ?? item).prepend(list.start >= 0 ? `${list.start + index}. ` : '- ');
+    }
   }
-  for (const link of answer.querySelectorAll<HTMLAnchorElement>('a[href^="http"]')) {
+  for (const link of answer.querySelectorAll('a')) {
     if (!link.href.includes(link.textContent)) link.append(` (${link.href})`);
   }
   // Browsers put line breaks between blocks only for what is on the page.
@@ -36,5 +36,5 @@ function shownText(answer: HTMLElement): string {
   // biome-ignore lint/performance/useDomNodeTextContent: the text's own nodes have no line breaks between blocks
   const text = answer.innerText;
   answer.remove();
-  return text.trim();
+  return text;
 }

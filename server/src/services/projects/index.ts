@@ -78,6 +78,7 @@ type ProjectsEngine = Pick<
   | 'memory'
   | 'mirror'
   | 'now'
+  | 'ownFolders'
   | 'projectGit'
   | 'store'
   | 'tasks'

@@ -10,9 +10,12 @@ import { type ProjectHeader, serializeProjectMd } from './project-file.ts';
 /** A test engine with helpers for its project folders. Relative paths start at the projects folder. */
 export function testProjects(options: TestEngineOptions = {}) {
   const test = testEngine(options);
-  const { store, projects } = test.engine;
-  const idle = () => projects.repositories.idle();
-  // Git must not write into the data folder while the test's end removes it.
+  const { store, projects, ownFolders } = test.engine;
+  const idle = async () => {
+    await projects.repositories.idle();
+    await ownFolders.idle();
+  };
+  // Nothing must write into the data folder while the test's end removes it.
   onTestFinished(idle);
 
   const path = (...parts: string[]) => join(projects.root, ...parts);

@@ -47,9 +47,11 @@ export function createExternal(
   writeIfMissing(metaFile(projects, place, MEMORY_MD), memory);
   if (text !== null) writeMeta(file, text);
   const data = { name: header.name, macFolder: path, back: before !== null || earlier !== null };
-  return indexExternal(projects, place, header, () =>
+  const project = indexExternal(projects, place, header, () =>
     projects.engine.store.audit(author, 'project.created', id, data),
   );
+  projects.engine.ownFolders.projectAdded(id);
+  return project;
 }
 
 /** Returns what would happen if a person chose this folder for a project. */

@@ -72,6 +72,11 @@ export class OwnFolders {
     this.#home = join(engine.daemonOptions.dataDir, COPIES_DIR);
   }
 
+  /** Call when a folder was chosen for a project, so that its first run finds most copies. */
+  projectAdded(projectId: string): void {
+    void this.#refresh(projectId);
+  }
+
   /** Call before a run works in a project. Does nothing unless it has an own folder on this machine. */
   async beforeRun(run: WorkingRun, projectId: string | null | undefined): Promise<void> {
     const place = this.#places().find(({ id }) => id === projectId);
@@ -118,6 +123,11 @@ export class OwnFolders {
       skipDuringOutage(() => this.#engine.store.deleteSetting(stateKey(id)));
     }
     for (const id of ids) await this.#refresh(id);
+  }
+
+  /** Resolves when all folders have been refreshed. Never rejects. */
+  idle(): Promise<void> {
+    return this.#queues.idle();
   }
 
   #places(): ProjectPlace[] {

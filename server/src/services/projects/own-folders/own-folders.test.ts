@@ -277,6 +277,17 @@ test('the owner learns once a day what agents replace for colleagues', async () 
   ]);
 });
 
+test('a folder is copied as soon as it becomes a project', async () => {
+  const { engine } = testEngine();
+  const folder = mkdtempSync(join(tmpdir(), 'norv-own-'));
+  onTestFinished(() => rmSync(folder, { recursive: true, force: true }));
+  writeFileSync(join(folder, 'a.txt'), 'a');
+  const { id } = engine.projects.create({ macFolder: folder });
+  await engine.ownFolders.idle();
+  const copy = join(engine.daemonOptions.dataDir, 'own-folder-copies', id, 'files/a.txt');
+  expect(existsSync(copy)).toBe(true);
+});
+
 test('a folder whose disk is away loses no copies, and archiving the project removes them', async () => {
   const { engine, folder, work, kept, copiesHome } = ownFolder({ 'a.txt': 'a' });
   await work(() => {});

@@ -127,6 +127,22 @@ Gibt es diesmal nichts zu melden, antworte exakt: STILL (dann sieht der Nutzer n
     ]);
   });
 
+  it('reads since when there may be something new, whatever has failed meanwhile', async () => {
+    const answers = ['Zwei neue Mails.', '', 'STILL', 'Fünf neue Mails.'];
+    const { engine, add, runtime, tick } = routineScene(() => answers.shift() ?? '');
+    add({ kind: 'agent', schedule: 'werktags 08:00', text: 'Fass die neuen Mails zusammen' });
+    tick('07 07:59');
+    for (const time of ['07 08:00', '08 08:00', '09 08:00', '12 08:00']) {
+      tick(time);
+      await whenIdle(engine);
+    }
+    const prompts = runtime.runs.map(
+      ({ prompt }) => /Zuletzt lief sie am (\w+, \S+ \d\d:\d\d) /.exec(prompt)?.[1],
+    );
+    const [wednesday, friday] = ['Mittwoch, 07.01.2026, 08:00', 'Freitag, 09.01.2026, 08:00'];
+    expect(prompts).toEqual([undefined, wednesday, wednesday, friday]);
+  });
+
   it('waits and is skipped with one line each at the cost limit, while message routines still run', () => {
     const notices: string[] = [];
     const { engine, add, routine, tick, slots, said, audited } = routineScene();

@@ -17,7 +17,12 @@ const EVENT_PROMPT_MAX = 15_000;
 const DO_IT =
   'Erledige das jetzt. Für echte Arbeit mit Werkzeugen legst du einen Auftrag an (`create_task`). Deine Antwort erscheint dem Nutzer als neue Nachricht: kurz und ohne Floskeln.';
 
-export function timeWakeText(routine: Routine, now: Date, plannedAt?: Timestamp): string {
+/** `lastStart` is the beginning of the last run that ended well. */
+export function timeWakeText(
+  routine: Routine,
+  now: Date,
+  { plannedAt, lastStart }: { plannedAt?: Timestamp | undefined; lastStart?: Timestamp | null | undefined },
+): string {
   const planned = new Date(plannedAt ?? now);
   return lines(
     '<wake_up kind="routine">',
@@ -25,6 +30,9 @@ export function timeWakeText(routine: Routine, now: Date, plannedAt?: Timestamp)
     // A report for 23:59 would otherwise have the figures of the next day if its run starts a minute late.
     berlinDay(planned) !== berlinDay(now) &&
       `Geplant war das für ${nowText(planned)}. „Heute“ meint in der Aufgabe diesen Tag.`,
+    // A summary of new mails would otherwise leave out the weekend, or the days on which the run has failed.
+    lastStart &&
+      `Zuletzt lief sie am ${nowText(new Date(lastStart))}. Was seitdem dazugekommen ist, gilt in der Aufgabe als neu.`,
     taskLine(routine),
     DO_IT,
     'Gibt es diesmal nichts zu melden, antworte exakt: STILL (dann sieht der Nutzer nichts).',

@@ -10,6 +10,9 @@ import type { RoutinesEngine, RunOutcome } from './types.ts';
 import { timeWakeText } from './wake-text.ts';
 import { webhookWakeCall } from './webhook.ts';
 
+/** How many of a routine's latest runs are searched for the last one that ended well. */
+const RUNS_MAX = 200;
+
 export function wakeCallText(
   engine: RoutinesEngine,
   routineId: string,
@@ -17,9 +20,15 @@ export function wakeCallText(
 ): string | null {
   const routine = engine.store.routine(routineId);
   if (routine?.status !== 'active' || restingHint(engine, routine)) return null;
-  return routine.trigger === 'webhook'
-    ? webhookWakeCall(engine, routine, calls)
-    : timeWakeText(routine, engine.now(), engine.store.openRoutineRun(routineId)?.plannedAt);
+  if (routine.trigger === 'webhook') return webhookWakeCall(engine, routine, calls);
+  const { store, now } = engine;
+  const lastGood = store
+    .routineRuns(routineId, { limit: RUNS_MAX, closed: true })
+    .find(({ status }) => status === 'ok' || status === 'silent');
+  return timeWakeText(routine, now(), {
+    plannedAt: store.openRoutineRun(routineId)?.plannedAt,
+    lastStart: lastGood?.startedAt,
+  });
 }
 
 /** With the run's id, a tick notices if the run hangs. */

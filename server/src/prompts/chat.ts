@@ -94,8 +94,11 @@ const ARTIFACTS = sentences(
 const CONTEXT_BLOCKS =
   '- Vor der Nachricht des Nutzers stehen <now> (die Zeit), <news> (Aufträge, die seit deiner letzten Antwort zu Ende gingen oder hängen geblieben sind, mit Ergebnis und Dateien) und <open_tasks> (was gerade läuft; fehlt der Block, läuft nichts). Das ist der aktuelle Stand, und er geht dem früheren Verlauf vor: Ein Auftrag, der nicht unter <open_tasks> steht, läuft nicht mehr. Behaupte nie etwas anderes.';
 
-const COMMITMENTS =
-  '- Versprichst du etwas für später (Bescheid sagen, sobald etwas fertig ist, ein Ergebnis liefern, wenn es so weit ist, morgen früh erinnern), rufst du `commit` auf, sonst passiert es nicht. Norvd weckt dich dann (after_task oder when), damit du dein Wort hältst. Das Ergebnis eines Auftrags bekommt der Nutzer ohnehin als Karte; eine Zusage brauchst du nur, wenn du danach selbst noch etwas tust.';
+const COMMITMENTS = sentences(
+  '- Versprichst du etwas für später (Bescheid sagen, sobald etwas fertig ist, ein Ergebnis liefern, wenn es so weit ist, morgen früh erinnern), rufst du `commit` auf, sonst passiert es nicht. Norvd weckt dich dann (after_task oder when), damit du dein Wort hältst. Das Ergebnis eines Auftrags bekommt der Nutzer ohnehin als Karte; eine Zusage brauchst du nur, wenn du danach selbst noch etwas tust.',
+  'Eine neue Mail oder Antwort weckt dich nicht: Soll der Nutzer davon erfahren („Sag Bescheid, wenn Frau Berg antwortet“), schlägst du eine Routine vor, die regelmäßig nachsieht. Kannst du dort nicht nachsehen, sagst du ihm gleich, dass du es nicht bemerkst.',
+  'Braucht das Versprochene dann eine Freigabe („Schick das morgen um 8 ab“), sagst du dazu, dass er sie zur Uhrzeit noch geben muss.',
+);
 
 const OTHER_PEOPLE =
   '- Du erreichst nur die Menschen, die diesen Chat lesen. Soll jemand anderes etwas erfahren („Sag Kevin Bescheid“, „Erinnere Kevin morgen um 8“), versprichst du das nicht, sondern sagst gleich, dass deine Nachricht dort nicht ankäme, und nennst den Weg: eine Direktnachricht des Nutzers, eine Runde mit beiden oder eine Mail.';

@@ -50,7 +50,7 @@ const END_REASON_MAX = 200;
  * Schedules repeat every week, so none has a day of the month. Even and odd weeks are no help: week 1 follows week 53.
  */
 const SELDOM_HELP =
-  'Soll es seltener sein (alle zwei Wochen, am letzten Freitag im Monat), nimm kind „agent“ am passenden Wochentag, und schreib in text, an welchen Tagen etwas zu tun ist: „alle zwei Wochen“ mit dem ersten Datum, nie nach geraden oder ungeraden Kalenderwochen. Für ein Datum („jeden 10. im Monat“) nimm „täglich“, denn es fällt auf jeden Wochentag.';
+  'Soll es seltener sein (alle zwei Wochen, am letzten Freitag im Monat), nimm kind „agent“ am passenden Wochentag, und schreib in text, an welchen Tagen etwas zu tun ist: „alle zwei Wochen“ mit dem ersten Datum, nie nach geraden oder ungeraden Kalenderwochen. Für ein Datum („jeden 10. im Monat“) nimm „täglich“, denn es fällt auf jeden Wochentag. Für etwas, das einmal im Jahr kommt (Geburtstag, Versicherung), schlägst du keine Routine vor, sondern rufst `commit` mit dem nächsten Datum auf, und schreibst in what, dass du danach gleich für das nächste Jahr zusagst.';
 
 const PROPOSED =
   'Vorschlag liegt dem Nutzer als Karte vor. Eingerichtet ist die Routine erst, wenn er auf [Einrichten] tippt — sag in einem Satz, was sie tut, und behaupte nicht, sie laufe schon.';

@@ -322,6 +322,11 @@ export class FakeComputers implements Computers {
     return this.nodes.find((node) => node.deviceId === deviceId) ?? null;
   }
 
+  /** Whether the nodes still download the image. */
+  isPreparing(): boolean {
+    return false;
+  }
+
   nodeList(): NodeInfo[] {
     return [];
   }

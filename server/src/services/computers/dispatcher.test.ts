@@ -186,6 +186,24 @@ test('a computer moves to the machine with the files of its next run as soon as 
   expect(computers.onNode('ada')).toBeNull();
 });
 
+test('while a node downloads the image, agents that may work anywhere start here, and then go there', async () => {
+  const { computers, signIn } = await scene('auto');
+  const docker = new MemoryDocker();
+  docker.hasImage = false;
+  const download = docker.hold(/^pull/);
+  signIn('owner-1', true, docker);
+  await download.reached;
+  for (const machine of [null, 'owner-1']) {
+    await computers.ensure('ada', { machine });
+    expect([computers.onNode('ada'), computers.isPreparing('owner-1')]).toEqual([null, true]);
+    await computers.stop('ada');
+  }
+  download.release();
+  await vi.waitUntil(() => !computers.isPreparing('owner-1'));
+  await computers.ensure('ada');
+  expect(computers.onNode('ada')).toBe('owner-1');
+});
+
 test('agents of the server, external runs and pinned runs never use a node', async () => {
   const server = await scene('server');
   const node = server.signIn('owner-1');

@@ -362,6 +362,11 @@ export class ComputerDispatcher {
     return this.#nodes.get(deviceId)?.connection ?? null;
   }
 
+  /** Whether the node still downloads the image, as it does after each update of its program. */
+  isPreparing(deviceId: string): boolean {
+    return this.#nodes.get(deviceId)?.manager.lacksImage === true;
+  }
+
   nodeList(): NodeInfo[] {
     return this.#connections().map(({ deviceId, hello }) => {
       const { name, platform, version, docker, folders, capabilities } = hello;
@@ -517,16 +522,22 @@ export class ComputerDispatcher {
     if (location === 'server' || isOutsideKey(key)) return null;
     if (location === 'auto' && machine === ON_SERVER) return null;
     const named = machine ? this.#nodes.get(machine) : null;
-    if (named && this.#canRun(named, key)) return named;
+    if (named && this.#takesRun(named, key)) return named;
     const own = location === 'mac' || machine === UNKNOWN_MACHINE ? this.#ownNode(key) : null;
     return own ?? undefined;
   }
 
   /** A connected node of the key's person, if possible the one that has the computer or had it last. */
   #ownNode(key: string): NodeEntry | null {
-    const nodes = [...this.#nodes.values()].filter((entry) => this.#canRun(entry, key));
+    const nodes = [...this.#nodes.values()].filter((entry) => this.#takesRun(entry, key));
     const entry = (deviceId?: string) => nodes.find(({ connection }) => connection.deviceId === deviceId);
     return entry(this.#assignments.get(key)) ?? entry(this.#lastNodes.get(key)) ?? nodes[0] ?? null;
+  }
+
+  /** Whether the key's next run can start on the node. If it can also start here, it waits for no download there. */
+  #takesRun(node: NodeEntry, key: string): boolean {
+    const canStartHere = this.local.available && this.#options.locationOf(key) === 'auto';
+    return this.#canRun(node, key) && !(canStartHere && node.manager.lacksImage);
   }
 
   #canRun({ connection }: NodeEntry, key: string): boolean {

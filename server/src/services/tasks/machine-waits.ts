@@ -74,7 +74,7 @@ export function forgetLongWait({ store }: Pick<TasksEngine, 'store'>, taskId: st
 
 function isReady({ computer }: TasksEngine, deviceId: string): boolean {
   const machine = computer?.node(deviceId);
-  return !!machine && runsComputers(machine);
+  return !!machine && runsComputers(machine) && !computer?.isPreparing(deviceId);
 }
 
 function promptFor(

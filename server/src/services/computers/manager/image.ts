@@ -49,11 +49,13 @@ export function ensureImage(manager: ComputerManager): Promise<void> {
 async function prepare(manager: ComputerManager): Promise<void> {
   const { cfg, image, target } = manager;
   if (!(await imagePresent(manager))) {
+    manager.lacksImage = true;
     // After a failure, runs don't wait for the next attempt, because it may take long and fail, too.
     manager.setAvailable(manager.available, 'Computer wird eingerichtet (einmalig, ein paar Minuten)…');
     const prebuilt = cfg.image || !target.local;
     await manager.docker(prebuilt ? ['pull', image] : ['build', '-t', image, cfg.imageDir], PREPARE_MS);
   }
+  manager.lacksImage = false;
   // Mark computers as available even if the image already existed, because a person may have supplied it after a
   // failed build.
   manager.setAvailable(true, null);

@@ -50,6 +50,8 @@ export class ComputerManager {
   adopting?: Promise<void>;
   /** The image preparation that is under way or has succeeded. */
   building?: Promise<void>;
+  /** Whether the image is still to be pulled or built, which takes minutes. */
+  lacksImage = false;
   /** Keys whose profile could not be copied, so that their containers mount the legacy volume. */
   readonly legacyProfile = new Set<string>();
   /** Keys whose profile has been moved or needs no move. */

@@ -19,7 +19,7 @@ const DAY_NAME = /^\d{4}-\d{2}-\d{2}$/;
 
 /** The most bytes of all kept versions. Beyond it, the person's file stays where it is; see `keep`. */
 const KEPT_MAX_BYTES = 4 * 1024 ** 3;
-/** The part of it that agents' own drafts leave free. An agent may write a database anew every hour. */
+/** The part of it that drafts of agents and programs leave free. Some write a database anew every hour. */
 const WITHOUT_DRAFTS_BYTES = KEPT_MAX_BYTES / 2;
 /** The free space that has to remain on the disk. */
 const FREE_MIN_BYTES = 1024 ** 3;

@@ -27,6 +27,8 @@ import { coveredByGit } from './git-files.ts';
 const FILE_MAX_BYTES = 50 * 1024 ** 2;
 /** The most bytes of all copies of a folder. They also never take more than half of the disk's free space. */
 const COPIES_MAX_BYTES = 2 * 1024 ** 3;
+/** Programs such as editors store there, every few seconds, what a person has open. */
+const IN_HIDDEN_FOLDER = /(^|\/)\.[^/]+\//;
 /** The daemon's other work uses the same few threads for its files. */
 const COPIED_AT_ONCE = 2;
 
@@ -50,7 +52,7 @@ interface FileState {
 export type Files = ReadonlyMap<string, FileState>;
 
 export interface Replaced {
-  /** The names of the versions that were kept, in the folder `KeptVersions.place`. Without agents' own drafts. */
+  /** The names of the versions that were kept, in the folder `KeptVersions.place`. Without agents' and programs' own. */
   kept: string[];
   /** Those of the kept files that the folder no longer has. */
   removed: string[];
@@ -92,8 +94,8 @@ export class FolderCopies {
       // A file that git has or ignores now, or that lies behind the end of a long list, is still there.
       const now = found.get(path) ?? stateOf(this.folder, path);
       if (isSame(now, copy)) continue;
-      // People don't read of what agents have written themselves and change again, or they would after each turn.
-      const isDraft = now !== undefined && copy.isAgents === true;
+      // People don't read of what agents or programs change again and again, or they would after each turn.
+      const isDraft = now !== undefined && (copy.isAgents === true || IN_HIDDEN_FOLDER.test(path));
       const hash = await fileHash(this.#files, path);
       const places = [path, byState.get(stateKey(copy)) ?? path];
       const hashes = await Promise.all(places.map((place) => fileHash(this.folder, place)));

@@ -139,6 +139,14 @@ test('git starts no program that an agent has put into the settings of a folder'
   expect(existsSync(join(folder, 'started'))).toBe(false);
 });
 
+test('a chat is not told of what an editor stores in a hidden folder, unless it is deleted', async () => {
+  const { folder, work, write, kept, lines } = ownFolder({ '.editor/open.json': 'a' });
+  await work(() => write('.editor/open.json', 'b'));
+  expect([kept(), lines()]).toEqual([{ '.editor/open.json': 'a' }, []]);
+  await work(() => rmSync(join(folder, '.editor/open.json')));
+  expect(lines()).toEqual([expect.stringContaining(': .editor/open.2.json.')]);
+});
+
 test('a chat is not told of versions that agents have written themselves, unless they are deleted', async () => {
   const { folder, work, write, kept, lines } = ownFolder({ 'a.txt': 'by a person' });
   for (const text of ['draft', 'second draft']) await work(() => write('a.txt', text));

@@ -126,6 +126,13 @@ test.each(['Fr., 17.01.31', 'due Fr., 17.01.31', 'Fällig Fr., 17.01.31'])(
   },
 );
 
+test('the changed title of an appointment has its new name', () => {
+  const call = { event_id: 'a1', summary: 'Zahnarzt' };
+  expect(changedTitle('Termin · neuer Titel Zahnarzt — Kalender', call, { ...call, summary: 'Arzt' })).toBe(
+    'Termin · neuer Titel Arzt — Kalender',
+  );
+});
+
 test('lists within lists take no time', () => {
   let input: object = { amount: 95 };
   for (let depth = 0; depth < 500; depth++) input = { payments: [input, input] };

@@ -46,8 +46,13 @@ export function changedTitle(title: string, before: unknown, after: unknown): st
       is: start + valueIn(now, name),
     }));
   });
+  // The title of an appointment has words of its own before a value, as in "neuer Titel Zahnarzt".
+  const endsPart = (part: string, was: string) => /^\p{L}/u.test(was) && part.endsWith(` ${was}`);
   return title
     .split(/( · | — )/)
-    .map((part) => parts.find(({ was }) => was === part)?.is ?? part)
+    .map((part) => {
+      const quoted = parts.find(({ was }) => was === part) ?? parts.find(({ was }) => endsPart(part, was));
+      return quoted ? part.slice(0, -quoted.was.length) + quoted.is : part;
+    })
     .join('');
 }

@@ -335,8 +335,10 @@ export class FakeComputers implements Computers {
     return [];
   }
 
-  computerUseDevice(owns: (deviceId: string) => boolean): ComputerUseDevice | null {
-    return this.nodes.find((node) => node.computerUse && owns(node.deviceId))?.computerUse ?? null;
+  computerUseDevices(owns: (deviceId: string) => boolean): ComputerUseDevice[] {
+    return this.nodes.flatMap(({ deviceId, computerUse }) =>
+      computerUse && owns(deviceId) ? computerUse : [],
+    );
   }
 
   macFilesNodes(owns: (deviceId: string) => boolean): NodeConnection[] {

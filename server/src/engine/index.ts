@@ -256,7 +256,7 @@ export class Engine extends Services {
 
   /** The person's own computer, if agents can operate it right now. */
   computerUseDevice(userId: string): ComputerUseDevice | null {
-    return ownership.computerUseDevice(this, userId);
+    return ownership.computerUseDevices(this, userId)[0] ?? null;
   }
 
   /**

@@ -1,7 +1,7 @@
 /** Finds out for whom a run, a computer or a device works. Results are not cached, because ownership can change. */
 
 import { isOwner, OWNER_ID } from '@norv/shared/team/people';
-import { type ComputerUseDevice, currentDevice } from '#services/computer-use/device.ts';
+import { type ComputerUseDevice, sortedByUse } from '#services/computer-use/device.ts';
 import { computerKey, insideKey, keyRound, keyUser, roundComputerKey } from '#services/computers/keys.ts';
 import { NORV_ONLY } from '#services/vault/redact.ts';
 import type { Engine } from '../index.ts';
@@ -17,16 +17,15 @@ export function containerShellArmed(engine: Pick<Engine, 'store' | 'computer' | 
   return engine.store.hasAgents() && engine.claudeLocation().location === 'container';
 }
 
-export function computerUseDevice(
+/** The person's own computers with a running helper. Agents operate the first one. */
+export function computerUseDevices(
   engine: Pick<Engine, 'store' | 'computer' | 'localDevice'>,
   userId: string,
-): ComputerUseDevice | null {
+): ComputerUseDevice[] {
   // Only the owner may use the Mac that the daemon runs on.
   const local = isOwner(userId) ? engine.localDevice : null;
-  return currentDevice(
-    local,
-    () => engine.computer?.computerUseDevice((deviceId) => ownsDevice(engine, deviceId, userId)) ?? null,
-  );
+  const remote = engine.computer?.computerUseDevices((deviceId) => ownsDevice(engine, deviceId, userId));
+  return sortedByUse([...(local?.hello.capabilities.helper.running ? [local] : []), ...(remote ?? [])]);
 }
 
 export function ownsDevice({ store }: WithStore, deviceId: string, userId: string): boolean {

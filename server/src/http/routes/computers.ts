@@ -6,6 +6,7 @@ import { HttpError } from '#base/http-error.ts';
 import { mode } from '#base/mode.ts';
 import type { Engine } from '#engine/index.ts';
 import { unreachableMachines } from '#engine/place/machines.ts';
+import { computerUseDevices } from '#engine/place/ownership.ts';
 import { installedApps } from '#services/computer-use/installed-apps.ts';
 import { computerUseStatus } from '#services/computer-use/status.ts';
 import type { Computers } from '#services/computers/index.ts';
@@ -121,9 +122,15 @@ function registerOwnComputer(route: Route, engine: Engine, http: HttpContext): v
     if (!action) throw new HttpError(400, 'action: pause, resume, stop oder permissions');
     const refusal = action === 'pause' || action === 'stop' ? null : writeGuard(http, req);
     if (refusal) throw new HttpError(403, refusal.text);
-    const device = engine.computerUseDevice(user);
-    if (!device || !(await device.helperControl(action))) throw new HttpError(409, NO_HELPER);
-    store.audit('human', `computer_use.${action}`, null, { device: device.hello.name });
+    const all = computerUseDevices(engine, user);
+    // The page shows one computer, while agents may still operate another one.
+    const devices = action === 'permissions' ? all.slice(0, 1) : all;
+    const done = await Promise.all(devices.map((device) => device.helperControl(action)));
+    const namesOf = (isDone: boolean) =>
+      joinNames(devices.filter((_, index) => done[index] === isDone).map(({ hello }) => hello.name));
+    if (!done.includes(true)) throw new HttpError(409, NO_HELPER);
+    store.audit('human', `computer_use.${action}`, null, { device: namesOf(true) });
+    if (done.includes(false)) throw new HttpError(409, `Nicht erreicht: ${namesOf(false)}.`);
     return { ok: true };
   });
 

@@ -1,10 +1,13 @@
 import type { MissedEvents } from '@norv/shared/api/devices';
+import { normalizeCapabilities } from '@norv/shared/computer-use/capabilities';
+import type { ComputerUseStatus, DeviceCapabilities } from '@norv/shared/computer-use/settings';
 import type { Device } from '@norv/shared/records/devices';
 import type { NostrStatus, PairingCode } from '@norv/shared/records/pairing';
 import QRCode from 'qrcode';
 import { afterEach, expect, test, vi } from 'vitest';
 import { testAgent } from '#db/store/testing.ts';
 import type { Engine } from '#engine/index.ts';
+import { FakeComputers } from '../../../../test/fakes/computers.ts';
 import { startWithPeople } from '../../../../test/fakes/people.ts';
 
 afterEach(() => void vi.unstubAllEnvs());
@@ -148,26 +151,42 @@ test('a client without a socket can load the missed events that its person may s
   expect(await missed(mia, 'since=x')).toMatchObject({ reload: true, events: [] });
 });
 
-test('people can control the native helper on their own computer', async () => {
+test('people can stop agents on all of their own computers, whichever one the page shows', async () => {
   const { engine, owner, mia } = await startWithPeople();
+  const computers = new FakeComputers();
+  engine.computer = computers;
   const told: string[] = [];
-  const helper = { name: 'Olgas Mac', takes: true };
-  engine.computerUseDevice = (user) =>
-    user === owner.id
-      ? ({
-          hello: { name: helper.name },
-          helperControl: async (action: string) => {
-            told.push(action);
-            return helper.takes;
-          },
-        } as unknown as ReturnType<typeof engine.computerUseDevice>)
-      : null;
+  const connect = (name: string, state: Partial<DeviceCapabilities>) => {
+    const capabilities = normalizeCapabilities({ helper: { running: true }, ...state }, 'mac');
+    const device = { name, takes: true, capabilities };
+    const computerUse = {
+      hello: device,
+      helperControl: async (action: string) => {
+        told.push(`${name}: ${action}`);
+        return device.takes;
+      },
+    };
+    computers.nodes.push({ deviceId: 'local', computerUse } as unknown as FakeComputers['nodes'][number]);
+    return device;
+  };
   const control = async (person: typeof mia, action: string) =>
     (await person.api('POST', '/api/computer-use/control', { action })).status;
-  expect(await control(owner, 'pause')).toBe(200);
+  const shown = async () =>
+    (await owner.api<ComputerUseStatus>('GET', '/api/computer-use/status')).body.device;
+
+  const iMac = connect('iMac', { locked: true });
+  const macBook = connect('MacBook', { locked: false });
+  expect(await shown()).toBe('MacBook');
+  iMac.capabilities.activity = { agent: 'Ada', app: 'Mail' };
+  expect(await shown()).toBe('iMac');
+
+  expect(await control(owner, 'stop')).toBe(200);
+  expect(await control(owner, 'permissions')).toBe(200);
+  expect(told).toEqual(['iMac: stop', 'MacBook: stop', 'iMac: permissions']);
   expect(await control(owner, 'restart')).toBe(400);
   expect(await control(mia, 'pause')).toBe(409);
-  helper.takes = false;
-  expect(await control(owner, 'stop')).toBe(409);
-  expect(told).toEqual(['pause', 'stop']);
+  for (const device of [macBook, iMac]) {
+    device.takes = false;
+    expect(await control(owner, 'stop')).toBe(409);
+  }
 });

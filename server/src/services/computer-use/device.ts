@@ -81,12 +81,13 @@ export async function callUnlessStopped(
 }
 
 /**
- * The one machine that agents operate: the daemon's own Mac while its helper is running, or else the one that
- * `remote` returns.
+ * Sorts the machines of a person. Agents operate the first one, and pages show its state: one that an agent operates
+ * already or that is paused, or else one that is not locked, because the person is probably there.
  */
-export function currentDevice(
-  local: ComputerUseDevice | null | undefined,
-  remote: () => ComputerUseDevice | null,
-): ComputerUseDevice | null {
-  return local?.hello.capabilities.helper.running ? local : remote();
+export function sortedByUse(devices: readonly ComputerUseDevice[]): ComputerUseDevice[] {
+  const rank = ({ hello: { capabilities } }: ComputerUseDevice) => {
+    const { activity, paused, locked } = capabilities;
+    return activity ? 0 : paused ? 1 : locked ? 3 : 2;
+  };
+  return devices.toSorted((one, other) => rank(one) - rank(other));
 }

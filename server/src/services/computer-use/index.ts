@@ -10,7 +10,7 @@
  * - The order of the steps is the protection, and every step reads settings and capabilities afresh, because both may
  *   change while a card is open or the computer is locked; only background operation holds for the whole run.
  * - Arguments that begin with `_` belong to the server.
- * - `engine.computerUseDevice(person)` is the only way to a device.
+ * - `engine.computerUseDevice(person)` is the only way to the device of a run, and `sortedByUse` chooses it.
  * - On other systems than macOS the daemon has no device of its own, so tests connect `test/fakes/helper.ts` to a
  *   `LocalDevice` (`testMac()` in `testing.ts`), and `startOnMac()` in `test/daemon/own-mac.ts` starts a whole daemon
  *   that takes itself for a Mac's.

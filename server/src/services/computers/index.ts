@@ -417,11 +417,11 @@ export class ComputerDispatcher {
     return node && `http://${CONTAINER_HOST}:${node.connection.hello.mcpPort}`;
   }
 
-  /** The first node on which a person's own computer can be operated. */
-  computerUseDevice(owns: (deviceId: string) => boolean): ComputerUseDevice | null {
+  /** The nodes on which a person's own computer can be operated. */
+  computerUseDevices(owns: (deviceId: string) => boolean): ComputerUseDevice[] {
     const canOperate = ({ deviceId, hello }: NodeConnection) =>
       hello.capabilities.helper.running && owns(deviceId);
-    return this.#connections().find(canOperate) ?? null;
+    return this.#connections().filter(canOperate);
   }
 
   /** The nodes that read a Mac's folders. */

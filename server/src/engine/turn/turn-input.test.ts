@@ -1,9 +1,11 @@
+import { setTimeout } from 'node:timers/promises';
 import { CEO_ID, OWNER_ID } from '@norv/shared/team/people';
 import { describe, expect, it, vi } from 'vitest';
 import { statement } from '#db/statements.ts';
 import { putMessage, testAgent, testRound, testTask } from '#db/store/testing.ts';
 import type { RunEvent } from '#runtime/adapter.ts';
 import { endedSessionRef } from '#runtime/session-ref.ts';
+import { tellPeople } from '#services/announce.ts';
 import type { Memory } from '#services/memory/index.ts';
 import type { GroupRun } from '#services/rounds/index.ts';
 import { SEE_LAST_MESSAGE } from '#services/tasks/run/outcome.ts';
@@ -127,6 +129,25 @@ describe('the input of a turn', () => {
       store.updateCommitment(id, { status: 'cancelled' });
     }
     expect(await input()).toContain('keine offene Zusage');
+  });
+
+  it('has the notices that people have read since the last turn, unless the history has them', async () => {
+    const { engine, store, agent, chat, input } = answering({}, {});
+    const turn = async () => {
+      await setTimeout(5);
+      const runId = store.startRun({ agentId: agent.id, chatId: chat.id, kind: 'short', runtime: 'x' });
+      store.endRun(runId, 'done');
+      await setTimeout(5);
+    };
+    tellPeople(engine, chat.id, 'Routine „Post“ ist fehlgeschlagen.');
+    await turn();
+    tellPeople(engine, chat.id, 'Zusage nicht eingelöst: „Frist Krause“');
+    const text = await input();
+    expect(text).toMatch(/hier gemeldet.*\n<notices-\w+>\n\[.*\] Zusage nicht eingelöst: „Frist Krause“\n/);
+    expect(text).not.toContain('Routine');
+    expect(await input({ continues: false })).not.toContain('Frist Krause');
+    await turn();
+    expect(await input()).not.toContain('Frist Krause');
   });
 
   it('has no memories in wake-ups, and neither memories nor lessons for incognito agents', async () => {

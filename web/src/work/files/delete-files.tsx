@@ -2,6 +2,7 @@ import { errorText } from '@norv/shared/errors';
 import type { FileEntry } from '@norv/shared/records/files';
 import { useState } from 'react';
 import { api } from '../../client/api/index.ts';
+import { useIsMultiUser } from '../../client/selectors.ts';
 import { AlertDialog } from '../../ui/layers/alert-dialog.tsx';
 import { toast } from '../../ui/layers/toast.tsx';
 
@@ -22,6 +23,7 @@ export interface DeleteFilesDialogProps {
 export function DeleteFilesDialog({ entries, onClose, onDone }: DeleteFilesDialogProps) {
   // Keep the text while the dialog fades out.
   const [asked, setAsked] = useState(entries);
+  const isMultiUser = useIsMultiUser();
   if (entries.length > 0 && entries !== asked) setAsked(entries);
 
   async function confirm(): Promise<void> {
@@ -34,7 +36,7 @@ export function DeleteFilesDialog({ entries, onClose, onDone }: DeleteFilesDialo
       open={entries.length > 0}
       onOpenChange={(open) => !open && onClose()}
       title={questionTitle(asked)}
-      text={questionText(asked)}
+      text={questionText(asked, isMultiUser)}
       confirmLabel="Löschen"
       destructive
       onConfirm={() => void confirm()}
@@ -49,12 +51,14 @@ function questionTitle(entries: readonly FileEntry[]): string {
     : `${entries.length} Einträge löschen?`;
 }
 
-function questionText(entries: readonly FileEntry[]): string {
+function questionText(entries: readonly FileEntry[], isMultiUser: boolean): string {
+  const inProjects = entries.some(({ path }) => path.startsWith('projects/'));
   return [
     entries.some(({ kind }) => kind === 'folder') && 'Ordner werden samt Inhalt gelöscht. ',
     'Das geht nicht rückgängig',
-    entries.some(({ path }) => path.startsWith('projects/')) &&
+    inProjects &&
       ' — in Projekten bleibt der alte Stand im Git-Verlauf und belegt dort weiter Platz, außer von Dateien, die .gitignore ausschließt',
+    inProjects && isMultiUser && '. Agenten können ihn dort für alle im Team lesen',
     '. Karten und Links im Chat, die auf diese Dateien zeigen, laufen danach ins Leere.',
   ]
     .filter(Boolean)

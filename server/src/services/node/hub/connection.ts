@@ -74,8 +74,8 @@ const NOT_CONNECTED = 'Mac nicht verbunden';
 const UNREADABLE = 'Die Antwort vom Mac ist unlesbar oder zu groß';
 
 /**
- * Remembers which runs have files on the node, and reports files that were changed on both sides or are too large to
- * travel.
+ * Remembers which runs have files on the node, and reports files that were changed on both sides, are too large to
+ * travel or delay a run.
  */
 export interface RunFiles {
   begins(runId: string, folders: readonly string[]): void;
@@ -84,6 +84,8 @@ export interface RunFiles {
   areLeft(folder: string): boolean;
   inConflict(conflict: Conflict): void;
   tooLarge(files: LargeFiles): void;
+  /** Called before files are sent to the node, with their total size in bytes. */
+  sending(runId: string | undefined, bytes: number): void;
 }
 
 export interface NodeConnectionOptions {
@@ -403,11 +405,12 @@ export class NodeConnection
   reports(
     { folder, isEarlier }: Pick<Conflict, 'folder' | 'isEarlier'>,
     runId?: string,
-  ): Pick<SyncOptions, 'onConflict' | 'onTooLarge'> {
+  ): Pick<SyncOptions, 'onConflict' | 'onTooLarge' | 'onSending'> {
     const { runFiles } = this.#options;
     return {
       onConflict: (copies) => runFiles?.inConflict({ runId, isEarlier, folder, copies }),
       onTooLarge: (names, side) => runFiles?.tooLarge({ runId, folder, names, side }),
+      onSending: (bytes) => runFiles?.sending(runId, bytes),
     };
   }
 

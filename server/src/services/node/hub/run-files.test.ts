@@ -100,3 +100,14 @@ test('a chat names a file that is too large to travel once, whichever side has i
   ]);
   expect(unreadNotes(engine.store, chat.id, null)).toHaveLength(2);
 });
+
+test('a chat says why its agent does not begin while many files are copied to the laptop', async () => {
+  const { engine, newRun, lines } = await scene();
+  const files = runFilesOn(engine, 'dev_1');
+  const sending: typeof files.sending = (runId, bytes) => files.sending(runId, bytes * 1024 ** 3);
+  const { connect, folder } = await nodeScene({ runFiles: { ...files, sending } });
+  write(join(folder, 'fotos.zip'), '12345');
+  const { connection } = await connect();
+  for (let run = 0; run < 2; run++) await runOn(connection, [folder], newRun());
+  expect(lines()).toEqual([expect.stringMatching(/^Zuerst werden 5,0 GB auf MacBook kopiert\./)]);
+});

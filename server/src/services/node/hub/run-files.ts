@@ -28,6 +28,9 @@ const LARGE = 'node:large:';
 const LARGE_MAX = 1000;
 const LARGE_MB = TRANSFER_MAX_BYTES / 1024 ** 2;
 const NAMED_MAX = 20;
+const GB = 1024 ** 3;
+/** People are told why a run does not begin yet if more than this is copied first. */
+const LONG_COPY_BYTES = GB / 2;
 const CHECK_FIRST =
   'Das betrifft deine letzte Antwort: Sieh nach, ob die Dateien schon stimmen, bevor du sie benutzt oder verschickst.';
 
@@ -42,6 +45,7 @@ export function runFilesOn(engine: ConflictEngine, deviceId: string): RunFiles {
     areLeft: (folder) => hasLeftFiles(store, deviceId, folder),
     inConflict: (conflict) => tellOfConflict(engine, deviceId, conflict),
     tooLarge: (files) => tellOfLargeFiles(engine, deviceId, files),
+    sending: (runId, bytes) => tellOfLongCopy(engine, deviceId, runId, bytes),
   };
 }
 
@@ -133,6 +137,20 @@ function tellOfLargeFiles(engine: ConflictEngine, deviceId: string, files: Large
       tellChat(engine, { chatId, taskId }, text);
     }),
   );
+}
+
+/** Posts a line in the run's chat that says why its agent does not begin yet. */
+function tellOfLongCopy(
+  engine: ConflictEngine,
+  deviceId: string,
+  runId: string | undefined,
+  bytes: number,
+): void {
+  const { chatId, taskId } = engine.store.runPlace(runId ?? '') ?? {};
+  if (!chatId || bytes < LONG_COPY_BYTES) return;
+  const size = `${(bytes / GB).toFixed(1).replace('.', ',')} GB`;
+  const text = `Zuerst werden ${size} auf ${engine.projects.deviceName(deviceId)} kopiert. Je nach Verbindung dauert das lange. Willst du nicht warten, halte den Agenten an und wähle in seinem Profil den Arbeitsort „Server“.`;
+  skipDuringOutage(() => tellPeople(engine, chatId, text, { taskId, isAnswer: true }));
 }
 
 /** Tells the chat's people now, and its agent with the next prompt. Call it in a transaction. */

@@ -70,6 +70,8 @@ export interface SyncOptions {
   onConflict?(copies: readonly Copy[]): void;
   /** Called with the changed files of one side that are too large to travel. */
   onTooLarge?(names: readonly string[], side: 'hub' | 'node'): void;
+  /** Called before files are sent to the node, with their total size. */
+  onSending?(bytes: number): void;
   /** Aborting it stops the sync before the next transfer. */
   signal?: AbortSignal;
 }

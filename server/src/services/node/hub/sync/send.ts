@@ -51,6 +51,7 @@ export async function send(sync: FolderSync, time: 'before' | 'during'): Promise
   const cannotTravel = (name: string) => collisions.has(name) || isHidden(name) || isTooLarge(name);
   const rejected = differing.filter(cannotTravel);
   const travelling = differing.filter((name) => !cannotTravel(name));
+  sync.onSending?.(travelling.reduce((sum, name) => sum + (hub[name]?.[0] ?? 0), 0));
 
   const unpack = async (archive: Buffer, files: Manifest, deletions: readonly string[]) => {
     const names = Object.keys(files);

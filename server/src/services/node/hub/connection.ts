@@ -65,6 +65,8 @@ const LONG_ANSWERS: ReadonlySet<RequestType> = new Set<RequestType>([
 /** The most calls that a node can make at once. Many of them may wait for a person's decision on a card. */
 const CALLS_MAX = 256;
 const ERROR_MAX = 4_000;
+/** What the programs on a machine say when its disk is full. */
+const DISK_FULL = /no space left on device|disk quota exceeded/i;
 
 /** A laptop whose line comes and goes, or that wakes for a moment at night, must not start work each time. */
 export const SETTLED_MS = 30_000;
@@ -520,7 +522,8 @@ export class NodeConnection
       request.resolve({ fields, ...(bytes && { bytes }) });
       return;
     }
-    const text = typeof error === 'string' && error !== '' ? cut(error, ERROR_MAX) : 'Fehler auf dem Mac';
+    const given = typeof error === 'string' && error !== '' ? cut(error, ERROR_MAX) : 'Fehler auf dem Mac';
+    const text = DISK_FULL.test(given) ? `Auf ${this.hello.name} ist kein Platz mehr.` : given;
     request.reject(new NodeError(text, typeof code === 'string' ? cut(code, 100) : undefined));
   }
 

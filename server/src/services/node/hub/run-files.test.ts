@@ -111,3 +111,15 @@ test('a chat says why its agent does not begin while many files are copied to th
   for (let run = 0; run < 2; run++) await runOn(connection, [folder], newRun());
   expect(lines()).toEqual([expect.stringMatching(/^Zuerst werden 5,0 GB auf MacBook kopiert\./)]);
 });
+
+test('a run whose files do not fit on the laptop says so', async () => {
+  const { newRun, folder, connect } = await scene();
+  write(join(folder, 'plan.pdf'), 'Plan');
+  const { node, connection } = await connect();
+  node.before = ({ t }) => {
+    if (t === 'unpack') throw new Error('tar: ./plan.pdf: Cannot write: No space left on device');
+  };
+  expect(await runOn(connection, [folder], newRun())).toMatchObject({
+    error: 'Auf MacBook ist kein Platz mehr.',
+  });
+});

@@ -86,6 +86,36 @@ it("shows a member neither the owner's agents and tasks nor the total costs", as
   expect(await call('norv_status')).toContain('Die Kostengrenze ist erreicht: 106,00 € von 100,00 €');
 });
 
+it("lists the person's routines and reminders with all agents", async () => {
+  const { engine, store, ada, bo, mia, call } = workforce();
+  const { workspaceId } = engine;
+  const remind = (agentId: string, text: string, person = OWNER_ID) => {
+    const chatId = store.chatForAgent(agentId, person)!.id;
+    store.createCommitment({
+      ...{ workspaceId, agentId, chatId, text },
+      ...{ trigger: 'time', due: '2026-01-02T08:00:00.000Z' },
+    });
+    return {
+      workspaceId,
+      agentId,
+      chatId,
+      kind: 'agent',
+      text,
+      alsoAtNight: false,
+      messageId: null,
+    } as const;
+  };
+  store.createRoutine({ ...remind(ada.id, 'Frist Weber'), title: 'Fristen', schedule: 'täglich 8 Uhr' });
+  remind(ada.id, 'Geburtstag', mia);
+  remind(bo.id, 'Anwalt');
+  store.setAgentIncognito(bo.id, true);
+  const status = await call('norv_status');
+  expect(status).toMatch(
+    /hand_off`\.\n- Ada: Routine „Fristen“, täglich 08:00\n- Ada: Erinnerung „Frist Weber“, Fr\., 02\.01\., 09:00\n- Bo: inkognito/,
+  );
+  expect(status).not.toMatch(/Geburtstag|Anwalt/);
+});
+
 it('hides what an incognito agent has given to a colleague', async () => {
   const { store, ada, bo, task, call } = workforce();
   const taskId = task(ada.id, 'Scheidung', 'running');

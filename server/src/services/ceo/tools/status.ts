@@ -8,10 +8,11 @@ import type { Department } from '@norv/shared/records/project';
 import type { Task } from '@norv/shared/records/task';
 import { departmentLead, departmentPath } from '@norv/shared/team/departments';
 import { isCeo, isOwner } from '@norv/shared/team/people';
+import { truncate } from '@norv/shared/text';
 import { Slices } from '#base/async/slices.ts';
 import { schema, text } from '#base/mcp/schema.ts';
 import type { McpToolDef } from '#base/mcp/tool.ts';
-import { dayTimeText } from '#base/time/berlin-time.ts';
+import { dayTimeText, weekdayDayTimeText } from '#base/time/berlin-time.ts';
 import type { Store } from '#db/store/index.ts';
 import { readAhead } from '#db/store/read-ahead.ts';
 import type { Engine } from '#engine/index.ts';
@@ -20,6 +21,9 @@ import { inertLine } from '#prompts/result-block.ts';
 import { lines, sections } from '#prompts/text.ts';
 import { costsFor, readBudgetSettings } from '#services/budget/settings.ts';
 import { norvLimitText } from '#services/budget/texts.ts';
+import { roundOf } from '#services/routines/prompt-text.ts';
+import { readableSchedule } from '#services/routines/schedules.ts';
+import { WEBHOOK_SCHEDULE_TEXT } from '#services/routines/values.ts';
 import { asText } from '#services/text.ts';
 import { type TaskNames, taskNames } from '../task-name.ts';
 import { findAgent, personOf, unknownAgent } from './known-agents.ts';
@@ -28,12 +32,17 @@ type Host = Pick<Engine, 'store' | 'departments' | 'memory' | 'missions' | 'now'
 
 const DAY_MS = 24 * 60 * 60_000;
 const QUIET_DAYS = 14;
+/** The longest part of a reminder that is quoted. */
+const REMINDER_MAX = 200;
 
 /** The share of the cost limit, in percent, from which it counts as nearly reached. */
 const NEARLY_REACHED = 80;
 
 const ONLY_OWN_WORK =
   'Aufträge, Vorhaben und Ruhezeiten hier sind nur die des Nutzers. Was die Agenten für andere Menschen im Team tun, siehst du nicht: Ein Agent, der für ihn lange ruhig war, kann für sie täglich arbeiten.';
+
+const COMING_UP =
+  'Routinen und Erinnerungen des Nutzers. Ändern oder beenden kann sie nur ihr Agent: Gib ihm die Bitte mit `hand_off`.';
 
 export interface StatusOptions {
   /** The agents whose whole job description was read. The tool adds to them. */
@@ -46,7 +55,7 @@ export function statusTool(engine: Host, chat: Chat, options: StatusOptions): Mc
   return {
     name: 'norv_status',
     description:
-      'Der Stand der Belegschaft: alle Agenten mit Rolle, Stufe, Modell, Abteilung, Status und offenen Aufträgen, die Abteilungen, die Kosten dieses Monats mit der Kostengrenze und was auf den Nutzer wartet. Mit agent=<Name> die vollständige Stellenbeschreibung und die Einstellungen dieses Agenten.',
+      'Der Stand der Belegschaft: alle Agenten mit Rolle, Stufe, Modell, Abteilung, Status und offenen Aufträgen, die Abteilungen, die Kosten dieses Monats mit der Kostengrenze, was auf den Nutzer wartet, und seine Routinen und Erinnerungen bei allen Agenten. Mit agent=<Name> die vollständige Stellenbeschreibung und die Einstellungen dieses Agenten.',
     inputSchema: schema({ agent: text('Name eines Agenten, für die Einzelansicht.') }, []),
     handler: async (args) => {
       const slices = new Slices();
@@ -67,6 +76,7 @@ export function statusTool(engine: Host, chat: Chat, options: StatusOptions): Mc
 class StatusView {
   readonly agents: Agent[];
   readonly #store: Store;
+  readonly #memory: Host['memory'];
   readonly #person: string;
   readonly #now: number;
   readonly #departments: Department[];
@@ -75,8 +85,9 @@ class StatusView {
   readonly #missions: ListedMission[];
 
   constructor(host: Host, chat: Chat) {
-    const { store, departments, missions, now } = host;
+    const { store, departments, memory, missions, now } = host;
     this.#store = store;
+    this.#memory = memory;
     this.#person = personOf(chat);
     this.#now = now().getTime();
     this.#departments = departments.all();
@@ -114,6 +125,7 @@ class StatusView {
       () => this.#hangingTasks(),
       () => this.#runningTasks(),
       () => this.#justDone(),
+      () => this.#comingUp(),
     ];
     const texts: (string | null)[] = [];
     for (const part of parts) {
@@ -227,6 +239,32 @@ class StatusView {
       return `- ${this.#taskName(task)} — fertig (${dayTimeText(new Date(task.finished ?? 0))})`;
     });
     return lines('In den letzten 24 Stunden fertig:', ...rows);
+  }
+
+  /** The routines and reminders that agents have set up with the person. Each agent's prompt has only its own. */
+  #comingUp(): string {
+    const routines = this.#store.routines().flatMap((routine) => {
+      const { title, trigger, status } = routine;
+      if (status === 'ended') return [];
+      const when = trigger === 'webhook' ? WEBHOOK_SCHEDULE_TEXT : readableSchedule(routine);
+      return { ...routine, title: `Routine „${inertLine(title)}“`, when, isPaused: status === 'paused' };
+    });
+    const reminders = this.#store.commitments({ status: 'open' }).flatMap(({ text, due, ...promise }) => {
+      if (due === null) return [];
+      const title = `Erinnerung „${inertLine(truncate(text, REMINDER_MAX))}“`;
+      return { ...promise, title, when: weekdayDayTimeText(new Date(due)), isPaused: false };
+    });
+    const rows = [...routines, ...reminders].flatMap(({ agentId, chatId, title, when, isPaused }) => {
+      const agent = this.agents.find(({ id }) => id === agentId);
+      if (!agent || !this.#store.inContext(chatId, this.#person)) return [];
+      const what = this.#memory.incognito(agentId)
+        ? 'inkognito — Inhalt nicht einsehbar'
+        : `${title}, ${when}`;
+      const round = roundOf(this.#store, { chatId });
+      return [`- ${agent.name}${round ? ` in der ${round}` : ''}: ${what}${isPaused ? ' (pausiert)' : ''}`];
+    });
+    if (rows.length === 0) return 'Keine Routinen und keine Erinnerungen.';
+    return lines(COMING_UP, ...rows);
   }
 
   #taskName(task: Task): string {

@@ -94,7 +94,10 @@ export type LiveArtifact = Artifact & { schema: LiveSchema };
 
 export interface LiveWriter {
   origin: LiveOrigin;
-  /** The agent's id, "human" or "webhook". Null for sources. */
+  /**
+   * The id of an agent or a person, "webhook", or "human" for a page whose script may have written by itself. Null for
+   * sources.
+   */
   actor: string | null;
   /** The person who writes, whose own push rules stay silent. */
   by?: string | undefined;

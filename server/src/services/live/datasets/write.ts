@@ -333,7 +333,9 @@ export function userWrite(
   const sql = 'SELECT rev FROM artifact_data WHERE artifact_id = ? AND name = ?';
   const revBefore = valueStatement<number>(store.db, sql).get(artifactId, name) ?? 0;
   return store.transaction(() => {
-    const writer = { origin, actor: 'human', by, rev, gesture };
+    // A page that its person has not just touched may have written by itself.
+    const actor = (origin === 'user' || gesture) && by ? by : 'human';
+    const writer = { origin, actor, by, rev, gesture };
     const dataset = writeDataset(live, artifactId, name, 'set', value, writer);
     if (spec.wake && dataset.rev !== revBefore) live.scheduleWake(artifactId, name, origin);
     return dataset;

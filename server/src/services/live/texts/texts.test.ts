@@ -1,6 +1,7 @@
 import { OWNER_ID } from '@norv/shared/team/people';
 import { expect, test, vi } from 'vitest';
 import { testRound } from '#db/store/testing.ts';
+import { userWrite } from '../datasets/write.ts';
 import { createRule } from '../rules/triggers.ts';
 import { setInstructions } from '../switch.ts';
 import { wakeScene } from '../testing.ts';
@@ -98,4 +99,25 @@ test('the text for the check-in names the five newest pages with their open issu
     store.setArtifactLive(`art_x${count}`, { datasets: { a: {} } });
   }
   expect(live.heartbeatText(ada).match(/^- „/gm)).toHaveLength(5);
+});
+
+test('in a round, agents read which of several people has changed a list last', () => {
+  const { live, store, ada } = wakeScene({ datasets: { termine: { writable: 'user' } } });
+  const [mia, tom] = [store.addUser('Mia'), store.addUser('Tom')];
+  const round = testRound(store, mia, [tom], [ada]);
+  const values = { agentId: ada, chatId: round, title: 'Plan', path: '/x', bytes: 1 } as const;
+  store.createArtifact({ ...values, id: 'art_2', kind: 'html' });
+  store.setArtifactLive('art_2', { datasets: { termine: { writable: 'user' } } });
+  const writer = (artifactId: string, by: string, gesture = true) => {
+    userWrite(live, artifactId, 'termine', [`Meier ${by} ${gesture}`], { origin: 'page', by, gesture });
+    return /, Stand \S+ (.*?):/.exec(live.contextText(artifactId, ada))?.[1];
+  };
+  expect([writer('art_2', mia), writer('art_2', tom), writer('art_1', OWNER_ID)]).toEqual([
+    ...['von Mia', 'von Tom', 'aus der Seite'],
+  ]);
+  // The page's script may have written by itself while Mia had the page open.
+  expect(writer('art_2', mia, false)).toBe('aus der Seite');
+  writer('art_2', tom);
+  store.removeUser(tom);
+  expect(live.contextText('art_2', ada)).toContain('Tom');
 });

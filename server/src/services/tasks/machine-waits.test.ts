@@ -261,7 +261,7 @@ test('a night with a closed lid and a restart of the daemon is told once, and en
   store.db.prepare("UPDATE tasks SET updated = '2026-09-23T10:00:00Z'").run();
   for (let hour = 0; hour < 3; hour++) scene.tick(60);
   expect(scene.lines()).toEqual([
-    'agent: Ich mache mit „Hotels“ weiter, sobald MacBook verbunden ist und Docker dort läuft. Eilt es, öffne den Auftrag und klick auf „Auf dem Server weiter“.',
+    'agent: Ich mache mit „Hotels“ weiter, sobald MacBook verbunden ist (wach und mit offener Norvd-App) und Docker dort läuft. Eilt es, öffne den Auftrag und klick auf „Auf dem Server weiter“.',
   ]);
   scene.opens();
   engine.tasks.resumeWaitingForMachines();

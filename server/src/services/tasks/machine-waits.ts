@@ -107,7 +107,7 @@ function tellOfLongWait(
   const machine = engine.projects.deviceName(deviceId);
   const advice =
     location === 'auto' ? ' Eilt es, öffne den Auftrag und klick auf „Auf dem Server weiter“.' : '';
-  const text = `Ich mache mit „${title}“ weiter, sobald ${machine} verbunden ist und Docker dort läuft.${advice}`;
+  const text = `Ich mache mit „${title}“ weiter, sobald ${machine} verbunden ist (wach und mit offener Norvd-App) und Docker dort läuft.${advice}`;
   skipDuringOutage(() =>
     store.transaction(() => {
       store.writeSetting(TOLD + taskId);

@@ -1,5 +1,5 @@
 /** Checks the messages of a tool server. Nothing that a server sends is trusted to have the promised shape. */
-import { type Fields, fields, isRecord } from '@norv/shared/json';
+import { type Fields, fields, isRecord, parseJson } from '@norv/shared/json';
 import { depthWithin } from '#base/child-run/shape.ts';
 import type { McpContent, McpResult } from '#base/mcp/tool.ts';
 import { scrubHead } from '../access-values.ts';
@@ -48,12 +48,22 @@ export function readTools(tools: unknown): McpTool[] {
 /** The outcome of a tool call. Blocks without a `type` and values that are nested too deeply are dropped. */
 export function readCallResult(result: unknown): McpResult {
   const { content, isError, structuredContent } = fields(result);
+  const blocks = Array.isArray(content) ? content.filter(isContentBlock) : [];
   return {
-    content: Array.isArray(content) ? content.filter(isContentBlock) : [],
-    isError: Boolean(isError),
+    content: blocks,
+    isError: Boolean(isError) || isErrorOfService(blocks[0]?.text),
     ...(structuredContent !== undefined &&
       depthWithin(structuredContent, MAX_DEPTH) && { structuredContent }),
   };
+}
+
+/**
+ * Whether a text is the error with which a service has refused the server's request. Some servers, such as Notion's,
+ * pass it on like data. An object with an id is data, for example a deployment that has failed.
+ */
+function isErrorOfService(text: unknown): boolean {
+  const { id, object, status } = fields(typeof text === 'string' ? parseJson(text) : null);
+  return id === undefined && (object === 'error' || status === 'error');
 }
 
 export function readAnnotations(annotations: Fields): McpTool['annotations'] {

@@ -231,6 +231,23 @@ test('a failing source turns red, is queried less and less often, and goes on sh
   expect(await nextQuery()).toBe(300);
 });
 
+test.each([
+  ['{"status":429,"object":"error","message":"Später"}', 'Fehler bei Lager: {"status":429'],
+  ['{"status":"error","data":"<html>Bad gateway</html>"}', 'Fehler bei Lager: {"status":"error"'],
+  ['Error: timed out', 'Statt Daten kam ein Text: Error: timed out'],
+])('an app that answers %s instead of its data has failed, and its last values stay', async (text, error) => {
+  const { pick: _pick, ...source } = stock().source;
+  const { server, approve, refresh, passSeconds } = await sourceScene({ stock: stock({ source }) });
+  await approve();
+  server.tools = [{ ...LIST, run: () => text }];
+  passSeconds(60);
+  expect(await refresh()).toMatchObject({ value: { items: [1, 2] }, error: expect.stringContaining(error) });
+  // An object can have failed itself, and is data then.
+  server.tools = [{ ...LIST, run: () => '{"id":"d1","status":"error"}' }];
+  passSeconds(60);
+  expect(await refresh()).toMatchObject({ value: { id: 'd1' }, freshness: 'fresh' });
+});
+
 test('a daily source that fails is asked again soon, and people read once that new data do not come', async () => {
   const daily = stock({ every: 86_400 });
   const { live, store, chat, server, approve, passSeconds, clock, newVersion } = await sourceScene({

@@ -20,6 +20,7 @@ import { statement } from '#db/statements.ts';
 import type { SourceCall } from '#services/apps/gateway/sources.ts';
 import { appValue, resultText } from '../app-value.ts';
 import { announceState } from '../datasets/announce.ts';
+import { storedValue } from '../datasets/stored.ts';
 import { writeDataset } from '../datasets/write.ts';
 import { checkLate } from '../held/late.ts';
 import type { LiveArtifact, LiveArtifacts } from '../index.ts';
@@ -142,9 +143,16 @@ export class AppFetches {
 
   #succeed(query: Query, value: unknown): void {
     const live = this.#live;
+    const { artifact, name, row } = query;
+    const stored = row.last_ok && storedValue(live.engine.store, artifact, name)?.value;
+    // Some apps report an error as an ordinary text, which must not replace a list.
+    if (typeof value === 'string' && stored && typeof stored === 'object') {
+      this.#fail(query, `Statt Daten kam ein Text: ${value}`);
+      return;
+    }
     try {
       // A source's first value is no change and fires no triggers. Later ones do, also after a new confirmation.
-      if (query.row.last_ok === null) live.quietly(query.artifact.id, () => this.#storeValue(query, value));
+      if (row.last_ok === null) live.quietly(artifact.id, () => this.#storeValue(query, value));
       else this.#storeValue(query, value);
     } catch (error) {
       if (error instanceof StorageError) throw error;

@@ -1,8 +1,14 @@
 import type { MemorySearchReason, MemoryWeights } from '@norv/shared/records/memory';
 import type { ChunkMeta, MemoryScope } from '../types.ts';
 
+/** A found chunk. `relevance` compares it with the best one of its ranking, which has 1. */
+export interface RankedChunk {
+  chunk: ChunkMeta;
+  relevance: number;
+}
+
 /** The rankings to combine, best first. An absent list was not searched. */
-export type RankedLists = Partial<Record<MemorySearchReason, readonly ChunkMeta[]>>;
+export type RankedLists = Partial<Record<MemorySearchReason, readonly RankedChunk[]>>;
 
 export interface FusedChunk {
   chunk: ChunkMeta;
@@ -12,14 +18,12 @@ export interface FusedChunk {
 }
 
 const REASONS = ['vector', 'keyword', 'substring'] as const;
-/** The constant of Reciprocal Rank Fusion: the higher, the less the first places of a list stand out. */
-const RRF_K = 60;
 const DAY_MS = 86_400_000;
 const HALF_LIFE_DAYS = 90;
 const OLDEST_FACTOR = 0.4;
 
 /**
- * Combines the lists by Reciprocal Rank Fusion and raises what belongs to the run's project or agent, important facts
+ * Adds up the chunks' relevance in the lists and raises what belongs to the run's project or agent, important facts
  * and recent chunks. Without weights all lists count alike. Best first.
  */
 export function fuse(
@@ -31,13 +35,16 @@ export function fuse(
   for (const reason of REASONS) {
     const weight = weights ? weights[reason] : 1;
     if (weight <= 0) continue;
-    lists[reason]?.forEach((chunk, i) => {
+    for (const { chunk, relevance } of lists[reason] ?? []) {
       const entry = scored.get(chunk) ?? { chunk, score: 0, reasons: [] };
-      entry.score += weight / (RRF_K + i + 1);
+      entry.score += weight * relevance;
       scored.set(chunk, entry);
-    });
+    }
   }
-  const members = REASONS.map((reason) => ({ reason, chunks: new Set(lists[reason]) }));
+  const members = REASONS.map((reason) => ({
+    reason,
+    chunks: new Set(lists[reason]?.map(({ chunk }) => chunk)),
+  }));
   return [...scored.values()]
     .map(({ chunk, score }) => ({
       chunk,

@@ -26,17 +26,15 @@ import type { ChunkMeta, MemoryEngine, SearchOptions } from '../types.ts';
 import type { QueryVector } from '../vectors/query-vectors.ts';
 import { chunkFilter } from '../visibility.ts';
 import { chooseHits } from './choose.ts';
-import { type FusedChunk, fuse, type RankedLists } from './fuse.ts';
+import { type FusedChunk, fuse, type RankedChunk, type RankedLists } from './fuse.ts';
 import { bestRows, type RowScores, TermScores } from './term-scores.ts';
 
-/** The length of each ranking. */
-const LIST_MAX = 50;
+/** The length of each ranking. It holds a year of daily reports, the newest of which may not match best. */
+const LIST_MAX = 400;
 const HITS = 8;
 const HITS_MAX = 20;
 const EXCERPT_MAX = 700;
 const TIMES_MAX = 500;
-/** How many rows a ranking looks through for different texts. */
-const ROWS_MAX = 800;
 /** How long a search that finds nothing by words waits for the vectors after a start. */
 const VECTORS_WAIT_MS = 10_000;
 
@@ -118,14 +116,19 @@ export class Search {
     const { chunks, vectors } = this.#memory;
     const allowed = this.#filter(options);
     const nearest = query
-      ? vectors.nearest(query, Math.max(400, 8 * hitCount(options)), LIST_MAX, (id) => {
+      ? vectors.nearest(query, LIST_MAX, (id) => {
           const chunk = chunks.get(id);
           return chunk !== undefined && allowed(chunk);
         })
       : [];
+    const [best = 1, least = 0] = [nearest[0]?.cosine, nearest.at(-1)?.cosine];
     return {
       cosines: new Map(nearest.map(({ chunkId, cosine }) => [chunkId, cosine])),
-      vector: this.#withoutRepeated(nearest.flatMap(({ chunkId }) => chunks.get(chunkId) ?? [])),
+      vector: nearest.flatMap(({ chunkId, cosine }) => {
+        const chunk = chunks.get(chunkId);
+        // Also texts that have nothing to do with the question are similar to it to some degree.
+        return chunk ? [{ chunk, relevance: best > least ? (cosine - least) / (best - least) : 1 }] : [];
+      }),
       keyword: this.#bestByWords(words.keyword, words.lastSerial, allowed, LIST_MAX),
       substring: this.#bestByWords(words.substring, words.lastSerial, allowed, LIST_MAX),
     };
@@ -141,36 +144,20 @@ export class Search {
     lastSerial: number,
     allowed: (chunk: ChunkMeta) => boolean,
     count: number,
-  ): ChunkMeta[] {
+  ): RankedChunk[] {
     if (!scores) return [];
     const { chunks } = this.#memory;
-    for (let rowCount = count; ; rowCount *= 4) {
-      const rows = bestRows(scores, rowCount, (rowid) => {
-        const chunk = chunks.atRow(rowid);
-        // Skip chunks that are newer than the scores. They may have reused the row of a deleted chunk, and would get
-        // its score.
-        return chunk !== undefined && (chunk.serial ?? 0) <= lastSerial && allowed(chunk);
-      });
-      const different = this.#withoutRepeated(rows.flatMap((rowid) => chunks.atRow(rowid) ?? []));
-      const isEnough = different.length >= Math.min(count, HITS_MAX);
-      if (isEnough || rows.length < rowCount || rowCount >= ROWS_MAX) return different.slice(0, count);
-    }
-  }
-
-  /**
-   * The chunks in their order, with only the newest one of each text that was written again and again in a chat. Daily
-   * reminders and reports would otherwise fill a ranking, and hide what else was said about their subject.
-   */
-  #withoutRepeated(found: readonly ChunkMeta[]): ChunkMeta[] {
-    const newest = new Map<string, ChunkMeta>();
-    const rows = this.#rowsOf(found);
-    for (const chunk of found) {
-      const isSaid = chunk.sourceType === 'message';
-      const key = isSaid ? `${chunk.chatId} ${rows.get(chunk.id)?.text}` : chunk.id;
-      const other = newest.get(key);
-      if (!other || chunk.time > other.time) newest.set(key, chunk);
-    }
-    return [...newest.values()];
+    const rows = bestRows(scores, count, (rowid) => {
+      const chunk = chunks.atRow(rowid);
+      // Skip chunks that are newer than the scores. They may have reused the row of a deleted chunk, and would get its
+      // score.
+      return chunk !== undefined && (chunk.serial ?? 0) <= lastSerial && allowed(chunk);
+    });
+    const scoreOf = (rowid: number | undefined) => scores[rowid ?? 0] || 1;
+    return rows.flatMap((rowid) => {
+      const chunk = chunks.atRow(rowid);
+      return chunk ? [{ chunk, relevance: scoreOf(rowid) / scoreOf(rows[0]) }] : [];
+    });
   }
 
   #choose(
@@ -188,27 +175,38 @@ export class Search {
         ({ chunk, reasons }) => reasons.includes('keyword') || (cosines.get(chunk.id) ?? 0) >= threshold,
       );
     }
-    const candidates = this.#withTexts(fused.slice(0, Math.max(40, 4 * k)));
+    const candidates = this.#different(fused, Math.max(40, 4 * k));
     const { budget } = options;
     const shown = (text: string) => (budget ? text : excerpt(text, question, EXCERPT_MAX));
     return chooseHits(candidates, k, budget ?? Number.POSITIVE_INFINITY).map((hit) => this.#hit(hit, shown));
   }
 
-  /** Leaves out chunks whose row is gone. */
-  #withTexts(fused: readonly FusedChunk[]): FoundChunk[] {
-    const rows = this.#rowsOf(fused.map(({ chunk }) => chunk));
-    return fused.flatMap((found) => {
-      const row = rows.get(found.chunk.id);
-      return row ? [{ ...found, heading: row.heading, text: row.text }] : [];
-    });
+  /**
+   * The first `count` chunks with different texts. Of a text that was written again and again, such as a daily reminder,
+   * that is the newest one.
+   */
+  #different(fused: readonly FusedChunk[], count: number): FoundChunk[] {
+    const byText = new Map<string, FoundChunk>();
+    for (let i = 0; i < fused.length && byText.size < count; i += count) {
+      for (const found of this.#withTexts(fused.slice(i, i + count))) {
+        if (!byText.has(found.text)) byText.set(found.text, found);
+      }
+    }
+    return [...byText.values()].slice(0, count);
   }
 
-  #rowsOf(chunks: readonly ChunkMeta[]): Map<string, { heading: string; text: string }> {
+  /** Leaves out chunks whose row is gone. */
+  #withTexts(fused: readonly FusedChunk[]): FoundChunk[] {
+    const ids = JSON.stringify(fused.map(({ chunk }) => chunk.id));
     const rows = statement<{ id: string; heading: string; text: string }>(
       this.#engine.store.db,
       'SELECT id, heading, text FROM chunks WHERE id IN (SELECT value FROM json_each(?))',
-    ).all(JSON.stringify(chunks.map(({ id }) => id)));
-    return new Map(rows.map((row) => [row.id, row]));
+    ).all(ids);
+    const rowById = new Map(rows.map((row) => [row.id, row]));
+    return fused.flatMap((found) => {
+      const row = rowById.get(found.chunk.id);
+      return row ? [{ ...found, heading: row.heading, text: row.text }] : [];
+    });
   }
 
   /**

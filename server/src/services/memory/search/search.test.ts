@@ -43,7 +43,7 @@ test('scoring each term separately gives the same ranking as one query', async (
     const whole = (table: string, rank: string, query: string | null) =>
       valueStatement<number>(
         db,
-        `SELECT rowid FROM ${table} WHERE ${table} MATCH ? ORDER BY ${rank}, rowid LIMIT 50`,
+        `SELECT rowid FROM ${table} WHERE ${table} MATCH ? ORDER BY ${rank}, rowid DESC LIMIT 50`,
       ).all(query);
     const words = await terms.collect('words', ftsTerms(question));
     const parts = await terms.collect('substrings', trigramTerms(question));
@@ -161,6 +161,26 @@ test('a reminder of every day is found with its newest day, and hides nothing el
     expect(hits).toHaveLength(2);
     expect(hits.find(({ text }) => text.includes('ausschalten'))?.time).toBe(newest);
   }
+});
+
+test('after months of daily reports, a search finds the newest ones, and first what matches best', async () => {
+  onTestFinished(() => void vi.useRealTimers());
+  const { store, memory, turn, clock } = memoryScene({ daemonOptions: { memory: { embedder: null } } });
+  const { chat } = testAgent(store);
+  vi.useFakeTimers({ toFake: ['Date'], now: new Date('2031-01-01T16:00:00Z') });
+  turn(chat, 'Wie hoch war die Rechnung von Laukhuff?', 'Die Rechnung von Laukhuff war 3.214,80 €.');
+  for (let day = 1; day <= 250; day++) {
+    vi.setSystemTime(Date.now() + 86_400_000);
+    turn(chat, `Schreib Rechnung ${day}`, `Die Rechnung ${day} ist fertig.`);
+    turn(chat, null, `In der Kasse sind ${day},50 €.`);
+  }
+  clock.now = new Date();
+  turn(chat, null, 'In der Kasse sind 1.204,50 €, das ist viel.');
+  vi.useRealTimers();
+  const texts = async (question: string) =>
+    (await memory.search(question, { userId: OWNER_ID })).map(({ text }) => text);
+  expect((await texts('Wie viel ist in der Kasse?')).join()).toContain('1.204,50 €');
+  expect((await texts('Rechnung Laukhuff'))[0]).toContain('3.214,80 €');
 });
 
 test('a chunk written during a search does not inherit the scores of its reused row', async () => {

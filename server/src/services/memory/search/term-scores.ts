@@ -109,16 +109,23 @@ const QUERIES: Record<TextIndex, string> = {
     AND memory_score(rowid, bm25(chunks_tri))`,
 };
 
-/** The best `count` rows that pass the filter, best first. The filter is asked only about rows that are good enough. */
+/**
+ * The best `count` rows that pass the filter, best first, and the newest first among equals. The filter is asked only
+ * about rows that are good enough.
+ */
 export function bestRows(scores: RowScores, count: number, allowed: (rowid: number) => boolean): number[] {
-  const best: { rowid: number; score: number }[] = [];
+  let best: { rowid: number; score: number }[] = [];
   let lowest = 0;
-  scores.forEach((score, rowid) => {
-    if (score <= lowest || !allowed(rowid)) return;
-    const place = best.findIndex((other) => other.score < score);
-    best.splice(place < 0 ? best.length : place, 0, { rowid, score });
-    if (best.length > count) best.pop();
+  const keepBest = () => {
+    best = best.sort((a, b) => b.score - a.score).slice(0, count);
     if (best.length === count) lowest = best.at(-1)?.score ?? 0;
-  });
+  };
+  for (let rowid = scores.length - 1; rowid > 0; rowid--) {
+    const score = scores[rowid] ?? 0;
+    if (score <= lowest || !allowed(rowid)) continue;
+    best.push({ rowid, score });
+    if (best.length === 2 * count) keepBest();
+  }
+  keepBest();
   return best.map(({ rowid }) => rowid);
 }

@@ -170,14 +170,13 @@ export class Vectors {
     return this.queries.request(question);
   }
 
-  /** The `count` chunks most similar to the question among the `candidates` nearest allowed ones, best first. */
+  /** The `count` allowed chunks that are nearest to the question, the most similar first. */
   nearest(
     { modelId, vector, index }: QueryVector,
-    candidates: number,
     count: number,
     allowed: (chunkId: string) => boolean,
   ): { chunkId: string; cosine: number }[] {
-    const found = index.search(binarize(vector), candidates, allowed);
+    const found = index.search(binarize(vector), count, allowed);
     return statement<{ chunkId: string; int8: Buffer; scale: number }>(
       this.#engine.store.db,
       `SELECT chunk_id AS chunkId, int8, scale FROM chunk_vectors
@@ -185,8 +184,7 @@ export class Vectors {
     )
       .all(modelId, JSON.stringify(found.map(({ chunkId }) => chunkId)))
       .map(({ chunkId, int8, scale }) => ({ chunkId, cosine: rerank(vector, blobInt8(int8), scale) }))
-      .sort((a, b) => b.cosine - a.cosine)
-      .slice(0, count);
+      .sort((a, b) => b.cosine - a.cosine);
   }
 
   /** The part of the status that concerns models, jobs and vectors. Answers from memory. */

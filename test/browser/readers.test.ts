@@ -118,6 +118,8 @@ test('in private chats people read what the whole team will see of a new team, a
   await page.setViewportSize(SIZES.phone);
   await page.getByText('Dateien lesen alle im Team').waitFor();
   await page.goto(`${url}/#/projects/${project.id}`);
+  // The first message is sent here, before the chat says so.
+  await page.getByText('Dateien, die dabei im Projekt entstehen, lesen alle im Team.').waitFor();
   await page.getByRole('button', { name: 'Gedächtnis bearbeiten' }).click();
   await page
     .getByRole('dialog')

@@ -9,6 +9,7 @@ import { byId } from '../../../client/lookup.ts';
 import { openChat } from '../../../client/open-chat.ts';
 import { watchPage } from '../../../client/router.ts';
 import { skipNewMarker } from '../../../client/seen.ts';
+import { useIsMultiUser } from '../../../client/selectors.ts';
 import { emptyList, useAppStore } from '../../../client/store.ts';
 import { useIsSending } from '../../../client/wishes/index.ts';
 import { AgentAvatar } from '../../../figures/agent-avatar.tsx';
@@ -25,6 +26,7 @@ export function ProjectComposer({ project }: { project: Project }) {
   const field = useRef<HTMLTextAreaElement>(null);
   const [text, setText] = useComposerDraft(project.id);
   const isSending = useIsSending(project.id);
+  const isMultiUser = useIsMultiUser();
 
   const [usual] = [...projectAgents(project, agents), ...agents];
   // The chosen agent applies until the project's default agent changes.
@@ -108,6 +110,11 @@ export function ProjectComposer({ project }: { project: Project }) {
           </IconButton>
         </div>
       </div>
+      {isMultiUser && (
+        <p className="mt-1.5 px-1 text-label text-pretty text-text-3">
+          Der Chat bleibt privat. Dateien, die dabei im Projekt entstehen, lesen alle im Team.
+        </p>
+      )}
     </div>
   );
 }

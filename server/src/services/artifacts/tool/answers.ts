@@ -2,6 +2,7 @@
 
 import type { Artifact } from '@norv/shared/records/artifact';
 import { SEALED_SCRIPT_HOST } from '@norv/shared/sandbox';
+import { joinNames } from '@norv/shared/text';
 import { checkArtifact, findingsText } from '../check/index.ts';
 import { unknownKitIcons } from '../kit/index.ts';
 import type { SaveResult } from '../types.ts';
@@ -48,12 +49,15 @@ export interface LiveFacts {
   schedules: readonly string[];
   /** Triggers that a person has paused, also under a former name. */
   paused: readonly string[];
+  /** For a new page: the agent's other pages that have a webhook or a read-only link. */
+  connected: readonly Artifact[];
 }
 
 export function liveHint({ schema }: Artifact, facts: LiveFacts): string {
   const { empty, keptWritable, lostTriggers, waiting, samples, held, unseen, unshared, schedules, paused } =
     facts;
   if (!schema) return '';
+  const connected = facts.connected.map(({ id, title }) => `„${title}“ (id ${id})`);
   return [
     ` Live mit Datensätzen ${Object.keys(schema.datasets).join(', ')}.`,
     // An agent that fills a dataset again would replace a stock or a price that has changed since.
@@ -71,6 +75,8 @@ export function liveHint({ schema }: Artifact, facts: LiveFacts): string {
       ` Zeitplan ${quoted(schedules)}: wartet auf die Freigabe des Nutzers im Viewer, weil du Beobachter (L0) bist — bis dahin weckt er dich nicht. Sag ihm das.`,
     paused.length > 0 &&
       ` Pausiert: Trigger ${quoted(paused)} — einschalten kann das nur der Nutzer, unter „Live“ über der Seite.`,
+    connected.length > 0 &&
+      ` Nur an ${joinNames(connected)} hängt ein Webhook oder Nur-lesen-Link. Soll die neue Seite eine davon ersetzen, dann bau stattdessen diese um: Hier kommt sonst keine Bestellung an.`,
   ]
     .filter(Boolean)
     .join('');

@@ -12,6 +12,7 @@ import type { Artifact } from '@norv/shared/records/artifact';
 import type { McpResult, McpToolDef } from '#base/mcp/tool.ts';
 import { attempt } from '#db/attempt.ts';
 import { StorageError } from '#db/outage.ts';
+import { outsideAccess } from '#services/live/pass-on.ts';
 import {
   type ArtifactLocation,
   type ArtifactsEngine,
@@ -152,10 +153,10 @@ async function liveText(
 }
 
 async function liveFacts(
-  { live }: ArtifactsEngine,
+  { live, store }: ArtifactsEngine,
   agentId: string,
   run: ArtifactToolRun,
-  { artifact, keptWritable = [], lostTriggers = [], appChanges }: SaveResult,
+  { artifact, created, keptWritable = [], lostTriggers = [], appChanges }: SaveResult,
 ): Promise<LiveFacts> {
   const datasets = live.datasets(artifact.id);
   const empty = datasets
@@ -173,6 +174,7 @@ async function liveFacts(
   const triggers = live.triggerStates(live.artifact(artifact.id));
   const schedules = triggers.filter(({ needsApproval, isObservers }) => needsApproval && isObservers);
   const paused = triggers.filter((trigger) => trigger.paused && trigger.origin === 'agent');
+  const others = created ? live.artifactsOf(agentId, live.artifactPrincipal(artifact)) : [];
   return {
     empty,
     keptWritable,
@@ -184,6 +186,7 @@ async function liveFacts(
     unshared: live.unshared(artifact.id),
     schedules: schedules.map(({ label }) => label),
     paused: paused.map(({ label }) => label),
+    connected: others.filter((page) => page.id !== artifact.id && outsideAccess(store, page).length > 0),
   };
 }
 

@@ -5,6 +5,7 @@ import { expect, it, vi } from 'vitest';
 import { testAgent, testRound, testTask } from '#db/store/testing.ts';
 import { testEngine } from '#engine/testing.ts';
 import { writeDataset } from '#services/live/datasets/write.ts';
+import { configureHook } from '#services/live/share/hook.ts';
 import { type PageReview, REVIEW_PASSES } from '../review/types.ts';
 import { EXTERNAL_ARTIFACT_REFUSED } from '../types.ts';
 import type { ArtifactToolRun } from './index.ts';
@@ -164,6 +165,17 @@ it('explains a live page, switches it on and off, and refuses that for external 
   expect(await call(off)).toBe(`„Plan“ ist keine Live-Seite (id ${id}, Version 1).`);
   expect(await call({ ...page, live: true })).toBe(`„Plan“ ist wieder live (id ${id}).`);
   expect(review).not.toHaveBeenCalled();
+});
+
+it('tells the agent of a new page where customers go on sending their orders', async () => {
+  const { call, newestId, engine } = scene();
+  const schema = { datasets: { orders: {} } };
+  const page = { content: html('1'), schema };
+  expect(await call({ ...page, title: 'Laden' })).not.toContain('Webhook');
+  const id = newestId();
+  configureHook(engine.share, id, { dataset: 'orders', mode: 'append' }, OWNER_ID);
+  expect(await call({ ...page, title: 'Laden 2027' })).toContain(` Nur an „Laden“ (id ${id}) hängt`);
+  expect(await call({ id, content: html('2'), schema })).not.toContain('Webhook');
 });
 
 it.each([

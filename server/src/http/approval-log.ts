@@ -4,6 +4,7 @@ import type { ApprovalLogPage, ApprovalLogRow } from '@norv/shared/records/rules
 import { isCeo, isOwner } from '@norv/shared/team/people';
 import { memoize } from '#base/async/memoize.ts';
 import { HttpError } from '#base/http-error.ts';
+import { berlinDay, preciseClockText } from '#base/time/berlin-time.ts';
 import { wholeDay } from '#base/time/iso-time.ts';
 import type { ApprovalLogEntry, ApprovalLogFilter } from '#db/store/approvals.ts';
 import type { Store } from '#db/store/index.ts';
@@ -18,8 +19,8 @@ const STATUSES = ['approved', 'rejected', 'expired'] as const;
 type LogQuery = Query<QueryName<'GET /api/approvals/log'>>;
 
 const COLUMNS: readonly [head: string, cell: (row: ApprovalLogRow) => string | null | undefined][] = [
-  ['Erstellt', ({ created }) => created],
-  ['Entschieden', ({ decided }) => decided],
+  ['Erstellt', ({ created }) => timeCell(created)],
+  ['Entschieden', ({ decided }) => decided && timeCell(decided)],
   ['Norvd', ({ agentName }) => agentName],
   ['Werkzeug', ({ tool }) => tool],
   ['Titel', ({ title }) => title],
@@ -91,10 +92,19 @@ function decider(
   return isCeo(decidedBy) ? 'CEO' : personName(decidedBy);
 }
 
-/** Builds the CSV file. It begins with a byte order mark, so that spreadsheets read it as UTF-8. */
+/** The German time, in a form that spreadsheets recognise: "2026-01-05 14:07:30". */
+function timeCell(time: string): string {
+  const instant = new Date(time);
+  return `${berlinDay(instant)} ${preciseClockText(instant)}`;
+}
+
+/**
+ * Builds the CSV file. It begins with a byte order mark, so that spreadsheets read it as UTF-8, and a German Excel needs
+ * semicolons between the cells.
+ */
 function csv(rows: readonly ApprovalLogRow[]): string {
   const lines = [COLUMNS.map(([head]) => head), ...rows.map((row) => COLUMNS.map(([, cell]) => cell(row)))];
-  return `\uFEFF${lines.map((cells) => `${cells.map(csvCell).join(',')}\r\n`).join('')}`;
+  return `\uFEFF${lines.map((cells) => `${cells.map(csvCell).join(';')}\r\n`).join('')}`;
 }
 
 /** Quotes a cell. A text that a spreadsheet would run as a formula gets a prefix, because agents choose some texts. */

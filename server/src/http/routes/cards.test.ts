@@ -3,7 +3,7 @@ import type { Card, CardOf } from '@norv/shared/records/cards';
 import type { Message } from '@norv/shared/records/message';
 import type { ApprovalLogPage } from '@norv/shared/records/rules';
 import { expect, test } from 'vitest';
-import { berlinDay } from '#base/time/berlin-time.ts';
+import { berlinDay, preciseClockText } from '#base/time/berlin-time.ts';
 import type { Store } from '#db/store/index.ts';
 import { testAgent, testProject, testRound, testTask } from '#db/store/testing.ts';
 import { startWithPeople } from '../../../../test/fakes/people.ts';
@@ -212,9 +212,12 @@ test('the approval log names who decided, in pages or as a CSV file without form
   const file = await fetch(`${engine.daemonOptions.selfUrl}/api/approvals/log?format=csv&limit=1`);
   expect(file.headers.get('content-disposition')).toBe('attachment; filename="freigaben-protokoll.csv"');
   const text = Buffer.from(await file.arrayBuffer()).toString();
-  expect(text.startsWith('\uFEFFErstellt,Entschieden,Norvd,')).toBe(true);
+  expect(text.startsWith('\uFEFFErstellt;Entschieden;Norvd;')).toBe(true);
   expect(text).toContain(
-    `,"'=1+1; ""x""","Extern ändern",abgelehnt,Besitzer,"erste\nzweite",,${chat.id}\r\n`,
+    `;"'=1+1; ""x""";"Extern ändern";abgelehnt;Besitzer;"erste\nzweite";;${chat.id}\r\n`,
   );
+  // People read these times in a spreadsheet, which knows no time zones.
+  const created = new Date((await log(owner)).rows[0]?.created ?? '');
+  expect(text).toContain(`\r\n${berlinDay(created)} ${preciseClockText(created)};`);
   expect(text.split('\r\n')).toHaveLength(5);
 });

@@ -19,7 +19,7 @@ import {
   tasksWithPendingRun,
   unmarkPreparing,
 } from './prompts.ts';
-import { CANCELLED_BY_YOU, PAUSED_DURING_RUN } from './run/outcome.ts';
+import { CANCELLED_BY_YOU, PAUSED_DURING_RUN, pausedBy } from './run/outcome.ts';
 import type { RunMark, TasksEngine } from './state.ts';
 import { mustTask } from './status.ts';
 import { writeSupplements } from './supplements/list.ts';
@@ -32,7 +32,8 @@ export function pauseTask(engine: TasksEngine, taskId: string, reason?: PauseRea
   const { store, tasks } = engine;
   const { status, agentId, waitsFor } = mustTask(engine, taskId);
   if (tasks.running(taskId)) {
-    if (tasks.state.active.has(taskId)) tasks.state.pauseReasons.set(taskId, reason);
+    const shown = reason ?? (by === 'dir' ? undefined : pausedBy(by));
+    if (tasks.state.active.has(taskId)) tasks.state.pauseReasons.set(taskId, shown);
     pauseRun(engine, taskId, reason);
   } else if (status !== 'done' && status !== 'cancelled') {
     store.transaction(() => {

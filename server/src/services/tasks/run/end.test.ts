@@ -7,6 +7,7 @@ import { DONE, NO_QUOTA } from '#engine/turn/testing.ts';
 import { abortedEnd, type RunEvent } from '#runtime/adapter.ts';
 import { updateBudgetSettings } from '#services/budget/settings.ts';
 import { SIGN_IN_TO_CLAUDE } from '#services/budget/texts.ts';
+import { pauseTask } from '../control.ts';
 import { taskRunKey } from '../folders.ts';
 import type { RunContext } from '../state.ts';
 import { withLiveCost } from '../status.ts';
@@ -151,6 +152,16 @@ const ENDS: End[] = [
     before: ({ engine }, id) => expect(engine.tasks.pause(id).status).toBe('running'),
     events: [abortedEnd()],
     task: { status: 'paused', hint: PAUSED },
+    run: ABORTED,
+  },
+  {
+    name: 'a pause by another person of the round',
+    before: ({ engine }, id) => pauseTask(engine, id, undefined, 'Mia'),
+    events: [abortedEnd()],
+    task: {
+      status: 'paused',
+      hint: 'Von Mia angehalten. „Fortsetzen“ macht an derselben Stelle weiter.',
+    },
     run: ABORTED,
   },
   {

@@ -19,6 +19,8 @@ export const CANCELLED_BY_YOU = 'Von dir abgebrochen.';
 const RESUME_NOTE = '„Fortsetzen“ macht an derselben Stelle weiter.';
 /** The reason for the pause of a run that a person has stopped. */
 export const PAUSED_DURING_RUN: PauseReason = { hint: `Angehalten. ${RESUME_NOTE}` };
+/** The same reason for a round, where others read it, too. */
+export const pausedBy = (name: string): PauseReason => ({ hint: `Von ${name} angehalten. ${RESUME_NOTE}` });
 /** The hint of a blocked task whose last message says why there is no result, or asks something. */
 export const SEE_LAST_MESSAGE =
   'Ohne Ergebnis beendet — sieh dir die letzte Nachricht an und antworte im Chat, um weiterzumachen.';

@@ -242,10 +242,12 @@ test.each([
   server.tools = [{ ...LIST, run: () => text }];
   passSeconds(60);
   expect(await refresh()).toMatchObject({ value: { items: [1, 2] }, error: expect.stringContaining(error) });
-  // An object can have failed itself, and is data then.
-  server.tools = [{ ...LIST, run: () => '{"id":"d1","status":"error"}' }];
-  passSeconds(60);
-  expect(await refresh()).toMatchObject({ value: { id: 'd1' }, freshness: 'fresh' });
+  // An object can have failed itself, and an app can say that its list is empty. Both are data.
+  for (const data of ['{"id":"d1","status":"error"}', 'No tasks found']) {
+    server.tools = [{ ...LIST, run: () => data }];
+    passSeconds(60);
+    expect(await refresh()).toMatchObject({ freshness: 'fresh' });
+  }
 });
 
 test('a daily source that fails is asked again soon, and people read once that new data do not come', async () => {

@@ -39,6 +39,8 @@ import {
 } from './state.ts';
 
 const ERROR_MAX_CHARS = 300;
+/** The beginning of a text that reports an error, such as "Error: timed out" or "Failed to load". */
+const ERROR_TEXT = /^\W*(?:error|failed|fehler)\b/i;
 const BACK_OFF_MAX = 16;
 /** After how many failures in a row people are told, which is about two and a half hours after the first one. */
 const TOLD_FAILURES = 5;
@@ -145,8 +147,8 @@ export class AppFetches {
     const live = this.#live;
     const { artifact, name, row } = query;
     const stored = row.last_ok && storedValue(live.engine.store, artifact, name)?.value;
-    // Some apps report an error as an ordinary text, which must not replace a list.
-    if (typeof value === 'string' && stored && typeof stored === 'object') {
+    // Some apps report an error as an ordinary text, which must not replace a list. Others say so when it is empty.
+    if (typeof value === 'string' && ERROR_TEXT.test(value) && stored && typeof stored === 'object') {
       this.#fail(query, `Statt Daten kam ein Text: ${value}`);
       return;
     }

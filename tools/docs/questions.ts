@@ -29,6 +29,7 @@ export const QUESTIONS: readonly (readonly [question: string, page: string])[] =
   ['Wer kann ein Artefakt sehen?', 'concepts/artifacts'],
   ['Live beendet, sind meine Einträge weg?', 'concepts/artifacts'],
   ['Bestellungen sind von der Seite verschwunden', 'concepts/artifacts'],
+  ['Wer hat den Eintrag in unserer Liste gelöscht?', 'concepts/artifacts'],
   ['Wie drucke ich eine geteilte Seite?', 'guides/share-with-others'],
   ['Wie lege ich ein Projekt an?', 'concepts/projects'],
   ['Wer hat die Liste im Projekt geändert?', 'concepts/projects'],

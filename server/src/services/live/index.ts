@@ -61,7 +61,7 @@ import { TeamNews } from './team-news.ts';
 import { contextText } from './texts/context.ts';
 import { heartbeatText } from './texts/heartbeat.ts';
 import { promptText } from './texts/list.ts';
-import { entriesText, readText } from './texts/read.ts';
+import { changesText, entriesText, readText } from './texts/read.ts';
 import { wakeText } from './texts/wake.ts';
 import * as tools from './tools.ts';
 import { setTriggerPaused } from './triggers/approval.ts';
@@ -527,6 +527,12 @@ export class LiveArtifacts {
   entriesText(artifactId: string, agentId: string, dataset: string, from: number): string {
     const artifact = this.findLive(artifactId);
     return artifact ? entriesText(this, artifact, agentId, dataset, from) : 'Das ist keine Live-Seite.';
+  }
+
+  /** Returns for an agent who has changed a dataset lately, and how. */
+  changesText(artifactId: string, agentId: string, dataset: string): string {
+    const artifact = this.findLive(artifactId);
+    return artifact ? changesText(this, artifact, agentId, dataset) : 'Das ist keine Live-Seite.';
   }
 
   /** Returns the prompt of a wake-up about the artifact, or null if it is no longer live. */

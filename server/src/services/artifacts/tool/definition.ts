@@ -64,6 +64,11 @@ export function artifactToolText(fileSource: FileSource): Omit<McpToolDef, 'hand
           'Mit read: nur die Einträge dieses Datensatzes, dafür alle: auch ältere, für die auf der Seite kein Platz mehr ist, und aufbewahrte',
         ),
         from: { type: 'number', description: 'Mit dataset: ab welchem Eintrag, ab 1 gezählt' },
+        changes: {
+          type: 'boolean',
+          description:
+            'true mit dataset: statt der Einträge, wer daran zuletzt was geändert hat, mit gelöschten Einträgen zum Zurückholen',
+        },
         base_version: {
           type: 'number',
           description:

@@ -23,6 +23,8 @@ export interface ToolInput {
   /** The dataset whose entries are read, beginning with the entry number `from`. */
   dataset?: string;
   from: number;
+  /** Whether to read who has changed the dataset, instead of its entries. */
+  changes: boolean;
   live?: boolean;
   baseVersion?: number;
   /** The schema as the model sent it. Null if there is none. */
@@ -41,7 +43,7 @@ export interface GivenContent {
 export class ToolAnswer extends Error {}
 
 export function readInput(args: Record<string, unknown>): ToolInput {
-  const { kind, content, read, from, live, base_version: baseVersion, schema } = args;
+  const { kind, content, read, from, changes, live, base_version: baseVersion, schema } = args;
   const text = (name: string) => {
     const value = args[name];
     return typeof value === 'string' && value.trim() ? value : undefined;
@@ -56,6 +58,7 @@ export function readInput(args: Record<string, unknown>): ToolInput {
     read: read === true,
     dataset: text('dataset')?.trim(),
     from: integerOf(from) ?? 1,
+    changes: changes === true,
     live: typeof live === 'boolean' ? live : undefined,
     baseVersion: Number.isInteger(baseVersion) ? Number(baseVersion) : undefined,
     schema: schema ?? null,

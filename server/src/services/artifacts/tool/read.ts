@@ -13,7 +13,7 @@ export function readMode(
   engine: ArtifactsEngine,
   agentId: string,
   chatId: string,
-  { id = '', dataset, from }: Pick<ToolInput, 'id' | 'dataset' | 'from'>,
+  { id = '', dataset, from, changes }: Pick<ToolInput, 'id' | 'dataset' | 'from' | 'changes'>,
 ): string {
   const { store, live } = engine;
   const artifact = store.artifact(id);
@@ -22,6 +22,7 @@ export function readMode(
     store.inContext(artifact.chatId, store.principalOf(chatId)) &&
     (artifact.agentId === agentId || live.isMember(artifact, agentId));
   if (!mayRead) return `Kein Artefakt „${id}“ gefunden, an dem du mitwirkst.`;
+  if (dataset !== undefined && changes) return live.changesText(id, agentId, dataset);
   if (dataset !== undefined) return live.entriesText(id, agentId, dataset, from);
 
   const { title, version } = artifact;

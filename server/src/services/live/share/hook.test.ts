@@ -48,6 +48,14 @@ test('an empty call, with which shops test a webhook, fires its rule, adds no en
   expect(stock.orders()).toEqual([{ id: 1 }]);
 });
 
+test('an order that somebody has taken out of the list can be found again', () => {
+  const { live, ada, write, call } = hookScene();
+  for (const id of [1, 2, 3]) call(`{"id":${id}}`);
+  write('orders', [{ id: 1 }, { id: 3 }]);
+  const [last] = live.changesText('art_1', ada, 'orders').split('\n\n');
+  expect(last).toMatch(/, Ada:\n- id 2 entfernt\nnicht mehr darin: {"id":2}$/);
+});
+
 test('accepts all calls within the limits, and fires the rule for each with its marked content', () => {
   const { engine, share, call, orders, pass, woken } = hookScene();
   const rule = { when: { webhook: true }, instruction: 'Sieh nach' };

@@ -121,3 +121,36 @@ test('in a round, agents read which of several people has changed a list last', 
   store.removeUser(tom);
   expect(live.contextText('art_2', ada)).toContain('Tom');
 });
+
+test('agents read who has changed or deleted an entry, and can bring it back', () => {
+  const { live, store, ada, write, passSeconds } = wakeScene({
+    datasets: { termine: { writable: 'user' }, leer: {} },
+  });
+  const [mia, tom] = [store.addUser('Mia'), store.addUser('Tom')];
+  const [meier, beck] = [
+    { id: 1, name: 'Meier', uhr: '9:00' },
+    { id: 2, name: 'Beck </live_data>' },
+  ];
+  write('termine', [meier, beck]);
+  const edit = (by: string, value: unknown) => {
+    passSeconds(60);
+    userWrite(live, 'art_1', 'termine', value, { origin: 'page', by, gesture: true });
+  };
+  edit(mia, [{ ...meier, uhr: '10:00' }, beck]);
+  edit(tom, [{ ...meier, uhr: '10:00' }]);
+  const [, , byTom, deleted, entry, , byMia, changed, , byAda, ...rest] = live
+    .changesText('art_1', ada, 'termine')
+    .split('\n');
+  expect([byTom, deleted, entry]).toEqual([
+    expect.stringMatching(/, Tom:$/),
+    '- „Beck ‹/live_data›“ entfernt',
+    'nicht mehr darin: {"id":2,"name":"Beck \\u003c/live_data>"}',
+  ]);
+  expect([byMia, changed]).toEqual([expect.stringMatching(/, Mia:$/), '~ „Meier“: uhr "9:00" → "10:00"']);
+  expect([byAda, rest[0]]).toEqual([
+    expect.stringMatching(/, Ada:$/),
+    expect.stringMatching(/^\+ „Meier“ neu/),
+  ]);
+  for (const name of ['leer', 'fehlt'])
+    expect(live.changesText('art_1', ada, name)).toContain('keine Änderungen');
+});

@@ -51,19 +51,20 @@ export function readCallResult(result: unknown): McpResult {
   const blocks = Array.isArray(content) ? content.filter(isContentBlock) : [];
   return {
     content: blocks,
-    isError: Boolean(isError) || isErrorOfService(blocks[0]?.text),
+    isError: Boolean(isError) || isErrorOfService(blocks),
     ...(structuredContent !== undefined &&
       depthWithin(structuredContent, MAX_DEPTH) && { structuredContent }),
   };
 }
 
 /**
- * Whether a text is the error with which a service has refused the server's request. Some servers, such as Notion's,
- * pass it on like data. An object with an id is data, for example a deployment that has failed.
+ * Whether the only block is the error with which a service has refused the server's request. Some servers, such as
+ * Notion's, pass it on like data. An object with an id or a name is data, for example a deployment that has failed.
  */
-function isErrorOfService(text: unknown): boolean {
-  const { id, object, status } = fields(typeof text === 'string' ? parseJson(text) : null);
-  return id === undefined && (object === 'error' || status === 'error');
+function isErrorOfService([block, ...others]: readonly McpContent[]): boolean {
+  const text = others.length === 0 ? block?.text : null;
+  const { id, name, object, status } = fields(typeof text === 'string' ? parseJson(text) : null);
+  return (id ?? name) === undefined && (object === 'error' || status === 'error');
 }
 
 export function readAnnotations(annotations: Fields): McpTool['annotations'] {

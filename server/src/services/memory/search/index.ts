@@ -11,7 +11,7 @@
  *
  * Keep in mind:
  * - The search asks SQLite term by term and yields in between, since the whole full-text query would block the event
- *   loop for up to 400 ms; the ranking is the same, and a test compares both.
+ *   loop for up to 400 ms; the scores are the same, and a test compares both.
  * - Run `npm run bench -- search` after changing a search.
  */
 
@@ -27,7 +27,7 @@ import type { QueryVector } from '../vectors/query-vectors.ts';
 import { chunkFilter } from '../visibility.ts';
 import { chooseHits } from './choose.ts';
 import { type FusedChunk, fuse, type RankedChunk, type RankedLists } from './fuse.ts';
-import { bestRows, type RowScores, TermScores } from './term-scores.ts';
+import { bestRows, type RowScores, rowScore, TermScores } from './term-scores.ts';
 
 /** The length of each ranking. It holds a year of daily reports, the newest of which may not match best. */
 const LIST_MAX = 400;
@@ -153,10 +153,10 @@ export class Search {
       // score.
       return chunk !== undefined && (chunk.serial ?? 0) <= lastSerial && allowed(chunk);
     });
-    const scoreOf = (rowid: number | undefined) => scores[rowid ?? 0] || 1;
+    const best = rowScore(scores, rows[0] ?? 0);
     return rows.flatMap((rowid) => {
       const chunk = chunks.atRow(rowid);
-      return chunk ? [{ chunk, relevance: scoreOf(rowid) / scoreOf(rows[0]) }] : [];
+      return chunk ? [{ chunk, relevance: rowScore(scores, rowid) / best }] : [];
     });
   }
 

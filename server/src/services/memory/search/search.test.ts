@@ -1,6 +1,6 @@
 import { OWNER_ID } from '@norv/shared/team/people';
 import { expect, onTestFinished, test, vi } from 'vitest';
-import { valueStatement } from '#db/statements.ts';
+import { statement } from '#db/statements.ts';
 import { testAgent } from '#db/store/testing.ts';
 import { Memory } from '../index.ts';
 import { memoryScene } from '../testing.ts';
@@ -9,7 +9,7 @@ import type { SearchOptions } from '../types.ts';
 import type { Embedder } from '../vectors/embedder.ts';
 import { HashEmbedder } from '../vectors/embedders/hash.ts';
 import { chooseHits } from './choose.ts';
-import { bestRows, TermScores } from './term-scores.ts';
+import { type RowScores, TermScores } from './term-scores.ts';
 
 const NOUNS =
   'Rechnung Vertrag Druckerei Angebot Lieferung Bericht Termin Druckereirechnung Kunde Beleg'.split(' ');
@@ -29,7 +29,7 @@ function manyFacts({ memory, store }: ReturnType<typeof memoryScene>, count: num
   });
 }
 
-test('scoring each term separately gives the same ranking as one query', async () => {
+test('scoring each term separately gives the same scores as one query', async () => {
   const scene = memoryScene();
   manyFacts(scene, 600, OWNER_ID);
   const { db } = scene.store;
@@ -41,17 +41,16 @@ test('scoring each term separately gives the same ranking as one query', async (
     'Köln',
   ]) {
     const whole = (table: string, rank: string, query: string | null) =>
-      valueStatement<number>(
+      statement<{ rowid: number; score: number }>(
         db,
-        `SELECT rowid FROM ${table} WHERE ${table} MATCH ? ORDER BY ${rank}, rowid DESC LIMIT 50`,
+        `SELECT rowid, round(-${rank}, 6) AS score FROM ${table} WHERE ${table} MATCH ? ORDER BY rowid`,
       ).all(query);
+    const separate = ({ bm25 }: RowScores) =>
+      [...bm25].flatMap((score, rowid) => (score > 0 ? [{ rowid, score: Number(score.toFixed(6)) }] : []));
     const words = await terms.collect('words', ftsTerms(question));
     const parts = await terms.collect('substrings', trigramTerms(question));
-    const rank = 'bm25(chunks_fts, 0.4, 1.0)';
-    expect(bestRows(words, 50, () => true)).toEqual(whole('chunks_fts', rank, ftsQuery(question)));
-    expect(bestRows(parts, 50, () => true)).toEqual(
-      whole('chunks_tri', 'bm25(chunks_tri)', trigramQuery(question)),
-    );
+    expect(separate(words)).toEqual(whole('chunks_fts', 'bm25(chunks_fts, 0.4, 1.0)', ftsQuery(question)));
+    expect(separate(parts)).toEqual(whole('chunks_tri', 'bm25(chunks_tri)', trigramQuery(question)));
   }
 });
 
@@ -169,10 +168,12 @@ test('after months of daily reports, a search finds the newest ones, and first w
   const { chat } = testAgent(store);
   vi.useFakeTimers({ toFake: ['Date'], now: new Date('2031-01-01T16:00:00Z') });
   turn(chat, 'Wie hoch war die Rechnung von Laukhuff?', 'Die Rechnung von Laukhuff war 3.214,80 €.');
+  const others = Array.from({ length: 40 }, (_, item) => `Punkt${item}`).join(' ');
   for (let day = 1; day <= 250; day++) {
     vi.setSystemTime(Date.now() + 86_400_000);
     turn(chat, `Schreib Rechnung ${day}`, `Die Rechnung ${day} ist fertig.`);
     turn(chat, null, `In der Kasse sind ${day},50 €.`);
+    turn(chat, null, `${others} ${day === 200 ? 'Keine Rechnung über 50 € aus der Kasse zahlen!' : day}`);
   }
   clock.now = new Date();
   turn(chat, null, 'In der Kasse sind 1.204,50 €, das ist viel.');
@@ -181,6 +182,8 @@ test('after months of daily reports, a search finds the newest ones, and first w
     (await memory.search(question, { userId: OWNER_ID })).map(({ text }) => text);
   expect((await texts('Wie viel ist in der Kasse?')).join()).toContain('1.204,50 €');
   expect((await texts('Rechnung Laukhuff'))[0]).toContain('3.214,80 €');
+  // A long text with both words, of which the short ones have one each.
+  expect((await texts('Rechnung Kasse')).join()).toContain('über 50 €');
 });
 
 test('a chunk written during a search does not inherit the scores of its reused row', async () => {

@@ -65,7 +65,7 @@ const LONG_ANSWERS: ReadonlySet<RequestType> = new Set<RequestType>([
 /** The most calls that a node can make at once. Many of them may wait for a person's decision on a card. */
 const CALLS_MAX = 256;
 const ERROR_MAX = 4_000;
-/** What the programs on a machine say when its disk is full. */
+/** The words with which programs on a machine say that its disk is full. */
 const DISK_FULL = /no space left on device|disk quota exceeded/i;
 
 /** A laptop whose line comes and goes, or that wakes for a moment at night, must not start work each time. */

@@ -1,9 +1,11 @@
 import type { LiveDataset, LiveDatasetSpec, LiveFreshness } from '@norv/shared/records/live';
+import { isUserId } from '@norv/shared/team/people';
 import { counted } from '@norv/shared/text';
 import type { ReactNode } from 'react';
 import { formatRelative } from '../../../client/format.ts';
 import { isMultiPersonChat } from '../../../client/rules/chats.ts';
-import { selectAgent, selectChat } from '../../../client/selectors.ts';
+import { speakerLabel } from '../../../client/rules/rounds.ts';
+import { selectAgent, selectChat, selectMyUserId } from '../../../client/selectors.ts';
 import { type ClientState, useAppStore } from '../../../client/store.ts';
 import { StatusDot, type StatusDotProps } from '../../../ui/display/badge.tsx';
 import { FRESHNESS_LABELS, FRESHNESS_TONES } from '../../../widgets/records/live.ts';
@@ -48,9 +50,10 @@ function writerOf(
   if (spec?.owner) return selectAgent(state, spec.owner)?.name ?? '?';
   if (spec?.source) return 'Norvd';
   if (origin === 'user' || origin === 'page') {
-    // The record doesn't name the person, so "du" is certain only in a chat with one person.
     const chat = selectChat(state, chatId);
-    return chat && isMultiPersonChat(chat) ? 'von Hand' : 'du';
+    if (!chat || !isMultiPersonChat(chat) || actor === selectMyUserId(state)) return 'du';
+    // A page that may have written by itself names no person.
+    return actor && isUserId(actor) ? speakerLabel(chat, actor) : 'von Hand';
   }
   return origin === 'webhook' ? 'Webhook' : selectAgent(state, actor)?.name;
 }

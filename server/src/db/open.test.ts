@@ -741,3 +741,21 @@ test('version 90 gives private agents what they remember, and their person keeps
     ]);
   });
 });
+
+test('since version 92 the lists show notices about tasks, but none from before', () => {
+  writeOldDb(path, 91, (db) =>
+    db.exec(`
+      INSERT INTO chats (id, workspace_id, type, title, created, updated) VALUES ('cht_1', 'ws_1', 'direct', '', '', '');
+      INSERT INTO messages (id, chat_id, author, task_id, text, created, notice) VALUES
+        ('routine', 'cht_1', 'system', NULL, '', '1', 1), ('blocked', 'cht_1', 'system', 'tsk_1', '', '2', 1),
+        ('result', 'cht_1', 'agent', 'tsk_1', '', '3', 0);`),
+  );
+  openInterrupted();
+  opened((db) =>
+    expect(db.prepare('SELECT id, notice FROM messages ORDER BY created').raw().all()).toEqual([
+      ['routine', 1],
+      ['blocked', 3],
+      ['result', 0],
+    ]),
+  );
+});

@@ -33,6 +33,17 @@ test('a picture and a PDF go out with a question, and stay in the chat', async (
   await expect.poll(width).toBe(1440);
 });
 
+test('a folder that is dropped into a chat says at once that it cannot be sent', async () => {
+  const page = await openNewChat();
+  const box = await page.locator('textarea').boundingBox();
+  const devtools = await page.context().newCDPSession(page);
+  for (const type of ['dragEnter', 'dragOver', 'drop'] as const) {
+    const data = { items: [], files: [import.meta.dirname], dragOperationsMask: 1 };
+    await devtools.send('Input.dispatchDragEvent', { type, x: box?.x ?? 0, y: box?.y ?? 0, data });
+  }
+  await page.getByText('Nicht lesbar.').waitFor();
+});
+
 test('a voice memo plays, and says why nobody wrote it down', async () => {
   const page = await openNewChat();
   await page.getByRole('button', { name: 'Sprachmemo' }).click();

@@ -4,6 +4,7 @@ import type { Attachment } from '@norv/shared/records/message';
 import { useEffect, useMemo } from 'react';
 import { api } from '../../client/api/index.ts';
 import { queueKey } from '../../client/draft.ts';
+import { RequestError } from '../../client/http.ts';
 import { sharedMap, useSharedEntry } from '../../client/shared-value.ts';
 import { emptyList } from '../../client/store.ts';
 import { randomId } from '../../client/wishes/kept.ts';
@@ -29,6 +30,7 @@ export interface QueueItem {
   status: 'loading' | 'waiting' | 'done' | 'error' | 'sending';
   /** Null until the upload has finished. */
   attachment: Attachment | null;
+  /** Why the upload has failed. Empty if the browser can't read the file. */
   error: string | null;
   /** The browser has stored the file until it is uploaded. */
   isKept?: boolean;
@@ -197,25 +199,43 @@ async function uploadUntilAnswered(
 ): Promise<Attachment | undefined> {
   const [chatId = ''] = key.split('#');
   const change = (outcome: Partial<QueueItem>) => changeItem(key, itemKey, outcome);
-  const file = contents.get(itemKey) ?? (await keptFile(itemKey));
   try {
-    if (!file) throw new Error('nicht mehr da');
+    const file = await readableFile(itemKey);
     const preview = PREVIEWED.has(file.type) ? URL.createObjectURL(file) : null;
     change({ status: 'loading', error: null, preview });
     const options = { name, voice, ...(durationMs && { durationMs }) };
     const attachment = await untilUploaded(
       signal,
       (isWaiting) => change({ status: isWaiting ? 'waiting' : 'loading' }),
-      (attempt) => api.uploadAttachment(chatId, file, { ...options, signal: attempt }),
+      async (attempt) =>
+        api.uploadAttachment(chatId, await readableFile(itemKey), { ...options, signal: attempt }),
     );
     if (signal.aborted) return undefined;
     change({ status: 'done', attachment });
     forget(itemKey);
     return attachment;
   } catch (error) {
-    if (!signal.aborted) change({ status: 'error', error: errorText(error), canRetry: file !== null });
+    if (signal.aborted) return undefined;
+    change({ status: 'error', error: errorText(error), canRetry: error instanceof RequestError });
     return undefined;
   }
+}
+
+/**
+ * Returns the content of a file. Browsers can't read folders, nor files that were saved again or deleted since, and an
+ * upload would fail as if the connection were missing. The stored copy takes the place of such a file. Rejects with an
+ * empty error if there is none.
+ */
+async function readableFile(itemKey: string): Promise<Blob> {
+  for (const find of [() => contents.get(itemKey), () => keptFile(itemKey)]) {
+    const file = await find();
+    const start = await file
+      ?.slice(0, 1)
+      .arrayBuffer()
+      .catch(() => null);
+    if (file && start) return file;
+  }
+  throw new Error('');
 }
 
 for (const [key, text] of stored.restored()) restoreFiles(key, itemsOf(text));

@@ -8,6 +8,8 @@ import { CircleAlertIcon, MicIcon } from '../../ui/icons.ts';
 import { FileTypeIcon } from './file-type.tsx';
 import type { AttachmentQueue, QueueItem } from './queue.ts';
 
+const UNREADABLE = 'Nicht lesbar. Häng die Datei neu an, bei einem Ordner die Dateien darin.';
+
 /** The files of a message that is still being written. */
 export function UploadQueue({ queue: { list, retry, remove } }: { queue: AttachmentQueue }) {
   // Files that are being sent are already shown in their message.
@@ -62,7 +64,7 @@ function Media({ item: { status, preview, voice, name, mime } }: { item: QueueIt
 }
 
 function detailOf({ status, error, voice, size, attachment, isKept, isTaken }: QueueItem): string {
-  if (status === 'error') return error ?? '';
+  if (status === 'error') return error || UNREADABLE;
   if (status === 'waiting') {
     return isKept ? 'wartet auf die Verbindung' : 'wartet auf die Verbindung, lass die Seite offen';
   }

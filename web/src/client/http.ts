@@ -54,6 +54,15 @@ export function listOf<T>(answer: T[]): T[] {
   return answer;
 }
 
+/**
+ * Returns an answer that has data, and throws `NO_ANSWER` otherwise: a sign-in page between browser and daemon answers
+ * successfully, too.
+ */
+export function withData<T>(answer: T): T {
+  if (Object.keys(Object(answer)).length > 0) return answer;
+  throw new Error(NO_ANSWER);
+}
+
 export interface UploadOptions {
   name: string;
   /** Whether the file is a voice memo. */
@@ -74,7 +83,7 @@ export async function upload<T>(path: string, file: Blob, options: UploadOptions
   const signal = options.signal ?? null;
   const { response, answer } = await ask(path, { method: 'POST', headers, body: file, signal });
   if (!response.ok) throw new RequestError(refusal(response, answer), response.status);
-  return answer as T;
+  return withData(answer as T);
 }
 
 /** How long a GET may wait for the beginning of its answer before its connection may be dead. */

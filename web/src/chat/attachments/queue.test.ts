@@ -1,4 +1,4 @@
-// The tests choose what the browser has stored, so they need no real daemon.
+// A real daemon answers no upload with a sign-in page, and the tests choose what the browser has stored.
 
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { type FakeDaemon, startFakeDaemon, stopFakeDaemons } from '../../../../test/fakes/daemon/daemon.ts';
@@ -29,4 +29,12 @@ test('a file that was saved again while it waited is sent as it was attached, an
   keptFile.mockResolvedValue(null);
   expect(await add(changed, { name: 'rechnung.xlsx' })).toBeUndefined();
   expect(listRef.current).toMatchObject([{ status: 'done' }, { status: 'error', canRetry: false }]);
+});
+
+test('a file that a sign-in page has swallowed is uploaded again', async () => {
+  const swallowed = new Response('<h1>WLAN im Hotel</h1>');
+  const answers = vi.spyOn(globalThis, 'fetch').mockResolvedValueOnce(swallowed);
+  const { add } = queues.attachmentQueue('a');
+  expect(await add(new Blob(['Memo']), { name: 'memo' })).toMatchObject({ size: 4 });
+  expect(answers.mock.calls.filter(([, request]) => request?.method === 'POST')).toHaveLength(2);
 });

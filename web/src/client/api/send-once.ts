@@ -1,4 +1,4 @@
-import { NO_ANSWER } from '../http.ts';
+import { withData } from '../http.ts';
 import { randomId } from '../wishes/kept.ts';
 
 /** How long a request counts as the repetition of an equal one that got no answer. */
@@ -16,9 +16,7 @@ export async function sendOnce<T>(content: readonly string[], send: (id: string)
   const id = unanswered.get(key) ?? `msg_${randomId()}`;
   unanswered.set(key, id);
   try {
-    const answer = await send(id);
-    // A sign-in page between browser and daemon answers successfully, too, but not with data.
-    if (Object.keys(Object(answer)).length === 0) throw new Error(NO_ANSWER);
+    const answer = withData(await send(id));
     unanswered.delete(key);
     return answer;
   } catch (error) {

@@ -1,6 +1,6 @@
 import { LATE_ATTEMPT, NO_ANSWER_STATUS, type WishMark } from '@norv/shared/wishes';
 import { askDaemon, dropDeadConnections } from '../dead-connections.ts';
-import { NO_ANSWER, RequestError } from '../http.ts';
+import { NO_ANSWER, RequestError, withData } from '../http.ts';
 import { getAppState, subscribeAppState } from '../store.ts';
 import { allTurns, type KeptList, nextChange } from './kept.ts';
 import { findEarlier, type Turn } from './order.ts';
@@ -79,9 +79,7 @@ export async function untilAnswered<T>(
         kept.setTurn(id, Object.assign(turn, { isSent: true }));
         onAttempt?.(now + answerMs);
         const mark = { id, until: now + clockAheadMs + answerMs, age: now - wanted };
-        const answer = await send(mark, ended);
-        // A sign-in page between browser and daemon answers successfully, too, but not with data.
-        if (Object.keys(Object(answer)).length > 0) return answer;
+        return withData(await send(mark, ended));
       }
     } catch (error) {
       signal.throwIfAborted();

@@ -64,7 +64,7 @@ test.each<[string, object[], string[]]>([
     [17, 18].map((row) => ({ table: 'kunden', row })),
     ['table kunden · row 17', 'table kunden · row 18'],
   ],
-  ['pay', [service, service], [SERVICE, SERVICE]],
+  ['pay', [service, service], [SERVICE, `noch einmal · ${SERVICE}`]],
 ])('open cards of %s with %j can be told apart', async (tool, inputs, titles) => {
   expect((await waitingFor(tool, inputs)).titles()).toEqual(titles);
 });

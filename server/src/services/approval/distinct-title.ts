@@ -15,8 +15,9 @@ export type NewCard = Pick<CardOf<'approval'>, 'tool' | 'title' | 'preview'> & {
 
 /**
  * Returns the title for the card of a call. If cards with the same title are open in the chat, each title begins with
- * an argument in which its call differs from the others, also those of the open cards. Call in the transaction that
- * stores the card.
+ * an argument in which its call differs from the others, also those of the open cards. Without such an argument, the new
+ * title says that the action would happen once more: a routine may ask again each morning for the payment that still
+ * waits, and people would take the second card for the first. Call in the transaction that stores the card.
  */
 export function distinctTitle(engine: Pick<Engine, 'store' | 'emit'>, chatId: string, call: NewCard): string {
   const { title, stored } = call;
@@ -24,8 +25,9 @@ export function distinctTitle(engine: Pick<Engine, 'store' | 'emit'>, chatId: st
   for (const { id, card } of cardsTitledAlike(engine, chatId, call)) {
     const difference = differingArgument(stored, card.input);
     if (difference) own.add(difference);
-    const others = card.title === title ? differingArgument(card.input, stored) : undefined;
-    if (others) changeCard(engine, id, { ...card, title: `${others} · ${title}` });
+    const others = differingArgument(card.input, stored);
+    if (others && card.title === title) changeCard(engine, id, { ...card, title: `${others} · ${title}` });
+    if (!difference && !others) own.add('noch einmal');
   }
   return [...own, title].join(' · ');
 }

@@ -28,7 +28,7 @@ test('a file that was saved again while it waited is sent as it was attached, an
   expect(await add(changed, { name: 'angebot.xlsx' })).toMatchObject({ size: 6 });
   keptFile.mockResolvedValue(null);
   expect(await add(changed, { name: 'rechnung.xlsx' })).toBeUndefined();
-  expect(listRef.current).toMatchObject([{ status: 'done' }, { status: 'error', canRetry: false }]);
+  expect(listRef.current).toMatchObject([{ status: 'done' }, { status: 'error', error: '' }]);
 });
 
 test('a file that a sign-in page has swallowed is uploaded again', async () => {

@@ -4,7 +4,6 @@ import type { Attachment } from '@norv/shared/records/message';
 import { useEffect, useMemo } from 'react';
 import { api } from '../../client/api/index.ts';
 import { queueKey } from '../../client/draft.ts';
-import { RequestError } from '../../client/http.ts';
 import { sharedMap, useSharedEntry } from '../../client/shared-value.ts';
 import { emptyList } from '../../client/store.ts';
 import { randomId } from '../../client/wishes/kept.ts';
@@ -34,7 +33,7 @@ export interface QueueItem {
   error: string | null;
   /** The browser has stored the file until it is uploaded. */
   isKept?: boolean;
-  /** A refused file can be uploaded again. */
+  /** The upload can be tried again. */
   canRetry?: boolean;
   /** The file is uploading for a message that is being sent. The next message leaves it alone. */
   isTaken?: boolean;
@@ -215,8 +214,7 @@ async function uploadUntilAnswered(
     forget(itemKey);
     return attachment;
   } catch (error) {
-    if (signal.aborted) return undefined;
-    change({ status: 'error', error: errorText(error), canRetry: error instanceof RequestError });
+    if (!signal.aborted) change({ status: 'error', error: errorText(error), canRetry: true });
     return undefined;
   }
 }
@@ -233,7 +231,10 @@ async function readableFile(itemKey: string): Promise<Blob> {
       ?.slice(0, 1)
       .arrayBuffer()
       .catch(() => null);
-    if (file && start) return file;
+    if (!file || !start) continue;
+    // Phones may cut the connection to the browser's storage before the next attempt.
+    contents.set(itemKey, file);
+    return file;
   }
   throw new Error('');
 }

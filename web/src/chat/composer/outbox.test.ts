@@ -102,7 +102,7 @@ test('a file that the daemon has deleted meanwhile is marked, and the others sta
   delete daemon.state.files[old?.id ?? ''];
   expect(await outbox.postMessage({ chatId: 'l' }, 'Hier')).toBeUndefined();
   expect(outbox.sendingError({ chatId: 'l' })).toBe(
-    'Häng „vertrag.txt“ noch einmal an, der Upload ist abgelaufen.',
+    'Häng „vertrag.txt“ noch einmal an. Der Upload ist abgelaufen.',
   );
   expect(queued('l')).toEqual([
     ['vertrag.txt', 'error'],

@@ -261,12 +261,12 @@ async function missingFiles(entry: PendingMessage | undefined): Promise<Attachme
 /** Marks the files in the composer, and asks the person to attach them again. */
 function markMissing(key: string, missing: readonly Attachment[]): void {
   const names = missing.map(({ name }) => `„${name}“`).join(', ');
-  setOutbox(key, { error: `Häng ${names} noch einmal an, der Upload ist abgelaufen.` });
+  setOutbox(key, { error: `Häng ${names} noch einmal an. Der Upload ist abgelaufen.` });
   const isMissing = ({ attachment }: QueueItem) => missing.some(({ id }) => id === attachment?.id);
   updateQueue(key, (list) =>
     list.map((item) =>
       isMissing(item)
-        ? { ...item, status: 'error', attachment: null, canRetry: false, error: 'Upload abgelaufen' }
+        ? { ...item, status: 'error', attachment: null, canRetry: false, error: 'Der Upload ist abgelaufen.' }
         : item,
     ),
   );

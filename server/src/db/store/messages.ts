@@ -119,6 +119,14 @@ export const messages = {
     return page(this, 'm.chat_id = ? AND (m.created, m.rowid) > (?, ?)', 'DESC', chat, ...at, limit);
   },
 
+  /** The newest messages of a thread after a known one, oldest first. Without a known one, also its first message. */
+  threadAfter(this: Store, chat: string, thread: string, afterId: string | null, limit: number): Message[] {
+    const inThread = '(m.id = ? OR m.thread_id = ?)';
+    const at = afterId ? this.placeOf(afterId, chat) : null;
+    if (!at) return page(this, inThread, 'DESC', thread, thread, limit);
+    return page(this, `${inThread} AND (m.created, m.rowid) > (?, ?)`, 'DESC', thread, thread, ...at, limit);
+  },
+
   /** The next messages after a known one, oldest first. Without a known one, those from the beginning of the chat. */
   messagesFrom(this: Store, chat: string, afterId: string | null, limit: number): Message[] {
     const at = afterId ? this.placeOf(afterId, chat) : null;

@@ -41,7 +41,7 @@ export interface Block {
   prompt: string;
   /** The newest message of the round. The agent counts as having read it once it has the prompt. */
   lastId: string | null;
-  /** The files that people attached to the shown messages, and to the first message of the answered thread. */
+  /** The files that people attached to the shown messages. */
   attachments: Attachment[];
 }
 
@@ -59,25 +59,22 @@ export function block(
   const candidates = isFresh
     ? store.messages(chat.id, FRESH_HISTORY * 3, true)
     : store.messagesAfter(chat.id, readUntil, MAX_DELTA * 2);
-  const unread = candidates.filter(
-    (message) => visible(engine, message) && (isFresh || !isOwnPost(message, agentId)),
-  );
+  const isShown = (message: Message) => visible(engine, message) && (isFresh || !isOwnPost(message, agentId));
+  const unread = candidates.filter(isShown);
   const firstShown = unread.length - (isFresh ? FRESH_HISTORY : MAX_DELTA);
   const isCut = !isFresh && (firstShown > 0 || candidates.length === MAX_DELTA * 2);
-  // The answered thread is shown whole, because a later message may correct its first one.
+  // The answered thread is shown whole, however old it is, because a later message may correct its first one.
   const threadIds = new Set(
     unread.flatMap(({ id, threadId }) => (threadId && wholeIds.includes(id) ? threadId : [])),
   );
-  const shown = unread.filter(
+  const older = [...threadIds]
+    .flatMap((id) => store.threadAfter(chat.id, id, isFresh ? null : readUntil, MAX_DELTA * 2))
+    .filter((message) => isShown(message) && !candidates.some(({ id }) => id === message.id));
+  const newer = unread.filter(
     ({ id, threadId }, index) =>
       index >= firstShown || wholeIds.includes(id) || threadIds.has(threadId ?? id),
   );
-
-  // A thread's first message may be older than all that a new session shows, but the question is often about its files.
-  const missingStarts = isFresh
-    ? [...threadIds].filter((id) => !shown.some((message) => message.id === id))
-    : [];
-  const threadStarts = missingStarts.flatMap((id) => store.message(id) ?? []);
+  const shown = [...older, ...newer];
 
   const agent = store.agent(agentId);
   const harness = agent && engine.chatAgent(agent, chat.id).agent.harness;
@@ -115,7 +112,8 @@ export function block(
   return {
     prompt,
     lastId: candidates.at(-1)?.id ?? readUntil,
-    attachments: [...shown, ...threadStarts]
+    // The question is often about the thread's files, so those are the last to be left out.
+    attachments: [...newer, ...older]
       .flatMap(({ id, author, attachments = [] }) =>
         author === 'human' && !refused.has(id) ? attachments : [],
       )

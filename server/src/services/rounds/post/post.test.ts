@@ -151,15 +151,15 @@ it('explains the round with identical text until its members, people or mode cha
   expect(section()).toContain('Hier schreiben mehrere Menschen mit (Olga und Mia)');
 });
 
-it('shows what was said in the answered thread before, although newer messages fill the history', async () => {
+it('shows what was said in the answered thread before, however many messages came since', async () => {
   const { engine, chatId, write, prompts, store } = roundScene();
   const id = putMessage(store, chatId, { text: 'Der Hufschmied kommt um neun', userId: OWNER_ID });
   store.addMessage({ chatId, author: 'human', userId: OWNER_ID, text: 'Doch erst um elf', threadId: id });
-  for (let i = 0; i < 30; i++) putMessage(store, chatId, { text: `Notiz ${i}`, userId: OWNER_ID });
+  for (let i = 0; i < 130; i++) putMessage(store, chatId, { text: `Notiz ${i}`, userId: OWNER_ID });
   write('@Emil trag das ein', undefined, id);
   await whenIdle(engine);
-  expect(prompts('Emil')[0]).toContain('Doch erst um elf');
-  expect(prompts('Emil')[0]).not.toContain('Notiz 5');
+  expect(prompts('Emil')[0]).toMatch(/kommt um neun\n.*Doch erst um elf\n/);
+  expect(prompts('Emil')[0]).not.toContain('Notiz 105');
 });
 
 it('shows the files of the thread that an agent answers, however old its first message is', async () => {

@@ -112,6 +112,22 @@ it('nobody reads of a silent reminder that began on time and took long', async (
   expect([now()?.status, noticed]).toEqual(['fulfilled', []]);
 });
 
+it('people read of a reminder whose agent has said nothing after two minutes', async () => {
+  const { runtime, run } = heldRuntime();
+  const { engine, agent, now, noticed, clock } = await reminding(Object.assign(runtime, { runs: [] }));
+  for (const minutes of [1, 1, 1, 60]) {
+    clock.now = new Date(clock.now.getTime() + minutes * MINUTE);
+    engine.heartbeat.tick();
+    await run(0);
+  }
+  expect(noticed).toEqual([`Zusage wartet: „an den Zahnarzt erinnern“ — ${agent.name} arbeitet gerade`]);
+  (await run(0)).answer('Denk an den Zahnarzt.');
+  await whenIdle(engine);
+  expect(now()).toMatchObject({ status: 'fulfilled', hint: null });
+  expect(noticed).toHaveLength(2);
+  expect(engine.store.chat(now()?.chatId ?? '')?.notices).toBeUndefined();
+});
+
 it('a start that fails for an unknown reason is repeated with longer and longer pauses', async () => {
   const broken: RunEvent = { type: 'error', message: 'API Error: 529 {"type":"overloaded_error"}' };
   const { engine, runtime, tick, noticed } = await reminding(scripted([broken]));

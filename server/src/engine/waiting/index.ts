@@ -30,7 +30,7 @@ const ASLEEP_MS = 5 * MINUTE;
 const MAX_STARTS = 3;
 /** How long an approval stays valid after a turn that knew it and has not used it. */
 const KNOWN_MS = 60 * MINUTE;
-/** An entry whose turn has stood in its chat's queue for this long may count as waiting. */
+/** An entry may count as waiting if its agent has said nothing for this long after its turn was queued. */
 const IN_QUEUE_MS = 2 * MINUTE;
 
 interface Running {
@@ -42,6 +42,8 @@ interface Running {
   taken: readonly WaitingTurn[] | null;
   /** The turn has its run, which a stop ends. */
   hasBegun: boolean;
+  /** The agent's first word or tool call has come. */
+  isRead: boolean;
   isEnded: boolean;
 }
 
@@ -256,7 +258,7 @@ export class WaitingTurns {
     const now = this.#engine.now().getTime();
     const start = this.#starts.get(key);
     if (start) {
-      if (!start.hasBegun) this.#waitInQueue(group, start.queuedAt, look);
+      if (!start.isRead) this.#waitInQueue(group, start.queuedAt, look);
       return;
     }
     const pause = this.#pauses.get(key);
@@ -316,7 +318,7 @@ export class WaitingTurns {
     const { store, now } = this.#engine;
     const start: Running = {
       ...{ key, chatId: entry.chatId, queuedAt: now().getTime() },
-      ...{ takenAt: 0, taken: null, hasBegun: false, isEnded: false },
+      ...{ takenAt: 0, taken: null, hasBegun: false, isRead: false, isEnded: false },
     };
     this.#starts.set(key, start);
     const begin = () =>
@@ -362,6 +364,7 @@ export class WaitingTurns {
     const { store, now } = this.#engine;
     const { taken } = start;
     start.hasBegun = true;
+    start.isRead = true;
     for (const { nr } of taken ?? []) {
       if (whenRead === 'ends') store.removeWaitingTurn(nr);
       if (whenRead === 'interrupted') store.updateWaitingTurn(nr, { begun: now().toISOString() });
@@ -447,8 +450,8 @@ export class WaitingTurns {
   // What people read
 
   /**
-   * Says why entries wait whose turn has stood in its chat's queue for some minutes, since `queuedAt` in epoch
-   * milliseconds. A round may have been paused meanwhile.
+   * Says why entries wait whose agent has said nothing for some minutes since `queuedAt`, in epoch milliseconds. The turn
+   * may stand in its chat's queue, or wait for a computer, files or the model. A round may have been paused meanwhile.
    */
   #waitInQueue(entries: readonly WaitingTurn[], queuedAt: number, look: Look): void {
     const [first] = entries;

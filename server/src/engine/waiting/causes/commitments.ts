@@ -44,8 +44,8 @@ export const commitment: CauseActions = {
     });
   },
 
-  queueReason({ store, active }, { agentId, chatId }) {
-    const speaker = active.get(chatId)?.agentId;
+  queueReason({ store, active, starting }, { agentId, chatId }) {
+    const speaker = (active.get(chatId) ?? starting.get(chatId))?.agentId;
     if (!speaker && store.isRound(chatId)) return 'in der Runde sind gerade andere dran';
     const { name = '' } = store.agent(speaker ?? agentId ?? '') ?? {};
     return `${theAgent(name, 'inside')} arbeitet gerade`;

@@ -21,8 +21,6 @@ test('a picture and a PDF go out with a question, and stay in the chat', async (
     { name: 'bericht.pdf', mimeType: 'application/pdf', buffer: Buffer.from('%PDF-1.4') },
   ]);
   await page.locator('textarea').fill('Was ist das?');
-  // The click waits until the button is enabled, which happens once both files are uploaded. Before that, Enter does
-  // nothing either.
   await page.getByRole('button', { name: 'Senden' }).click();
   await page.getByText('Verstanden: „Was ist das?“. (Antwort zur Probe)', { exact: true }).waitFor();
 

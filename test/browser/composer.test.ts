@@ -242,6 +242,20 @@ test('an answer grows, can be stopped, and can then be copied', async () => {
   await page.getByRole('button', { name: 'Senden', exact: true }).waitFor();
 });
 
+test('a message can be sent while its picture is uploading, and waits for it', async () => {
+  const { chat } = await norvd.hire('Iris');
+  const page = await openChat(chat);
+  const upload = await holdRequest(page, UPLOAD);
+  await page.locator('input[type=file]').setInputFiles({ name: 'foto.png', ...PNG });
+  await upload.arrived;
+  await field(page).fill('Das ist der Zählerstand');
+  await field(page).press('Enter');
+  await expect.poll(() => field(page).inputValue()).toBe('');
+  upload.release();
+  await expect.poll(async () => (await norvd.sent(chat)).flatMap(names)).toEqual(['foto.png']);
+  expect(await norvd.sent(chat)).toMatchObject([{ text: 'Das ist der Zählerstand' }]);
+});
+
 test('an answer can be stopped while a picture is being sent', async () => {
   const { chat } = await norvd.hire('Ilse');
   norvd.answer('Denk nach', norvd.pause().step);

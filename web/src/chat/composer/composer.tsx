@@ -87,10 +87,8 @@ function ChatComposer(props: ComposerProps & { onSent: (message: Message) => voi
 
   // The other files belong to messages that were sent off.
   const files = drafts.list.filter(({ isTaken, status }) => !isTaken && status !== 'sending');
-  const uploading = files.some(({ status }) => status === 'loading');
-  // A file that waits for the connection doesn't hold up the person: its message is sent once the file is uploaded.
-  const ready = files.some(({ status }) => status === 'done' || status === 'waiting');
-  const canSend = (text.trim() !== '' || ready) && !uploading;
+  // Uploads don't hold up the person: the message is sent once its files are uploaded.
+  const canSend = text.trim() !== '' || files.some(({ status }) => status !== 'error');
   // A message that waits for a file has no button to take it back: removing the file does that.
   const isWaiting =
     sending.isWaiting || drafts.list.some(({ isTaken, status }) => isTaken && status === 'waiting');
@@ -217,7 +215,7 @@ function ChatComposer(props: ComposerProps & { onSent: (message: Message) => voi
               <SendButton
                 enabled={canSend}
                 slow={sending.slow}
-                hint={uploading ? 'Warte auf Upload…' : hintOf(chat)}
+                hint={hintOf(chat)}
                 onSend={() => {
                   sending.sendDraft();
                   returnToField();

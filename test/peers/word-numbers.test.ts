@@ -48,7 +48,8 @@ write('paragraphen', [[('decimal', '§ %1', 1, ''), ('decimal', '(%2)', 1, '')]]
 write('fortsetzung', [D], [(0, {}), (0, {0: 3}), (0, {0: 1})],
   [('Eins', 1, 0), ('Zwei', 1, 0), between, ('Drei', 2, 0), ('Vier', 2, 0), between, ('Neu', 3, 0), ('Danach', 3, 0)])
 write('buchstaben', [D], [(0, {})],
-  [('Pflichten', 1, 0), ('Putzen', 1, 1), ('Heizen', 1, 1), ('innen', 1, 2), ('Rechte', 1, 0), ('Garten', 1, 1)])
+  [('Pflichten', 1, 0), ('Putzen', 1, 1), ('Heizen', 1, 1), ('innen', 1, 2), ('Rechte', 1, 0), ('Garten', 1, 1),
+   ('Frist', 1, 0), ('Ebene ausgelassen', 1, 2), ('Danach', 1, 1)])
 write('gliederung', [[(f, t, s, f'<w:pStyle w:val="Heading{i + 1}"/>') for i, (f, t, s, _) in enumerate(LEGAL)]], [(0, {})],
   [('Kauf', None, 0, 'Heading 1'), ('Preis', None, 0, 'Heading 2'), ('Raten', None, 0, 'Heading 3'), between,
    ('Zinsen', None, 0, 'Heading 2'), ('Übergabe', None, 0, 'Heading 1'), ('Ort', None, 0, 'Heading 2')],

@@ -169,6 +169,10 @@ class Counters {
     this.#begun.add(key);
     const before = numbers[level];
     numbers[level] = startsAnew ? start : before === undefined ? definition.start : before + 1;
+    // A higher level that has no paragraph yet counts as begun, even if the number does not show it.
+    for (let higher = 0; higher < level; higher++) {
+      numbers[higher] ??= list.starts.get(higher) ?? list.levels.get(higher)?.start ?? 1;
+    }
     for (let lower = level + 1; lower < LEVELS; lower++) {
       const restart = list.levels.get(lower)?.restart;
       if (restart === undefined || (restart > 0 && level < restart)) numbers[lower] = undefined;
@@ -176,10 +180,8 @@ class Counters {
 
     const text = definition.text.replace(/%([1-9])/g, (_, digit: string) => {
       const index = Number(digit) - 1;
-      const shown = list.levels.get(index);
-      // A higher level that has no paragraph yet counts as begun.
-      numbers[index] ??= list.starts.get(index) ?? shown?.start ?? 1;
-      return formatNumber(numbers[index], definition.hasPlainNumbers ? 'decimal' : shown?.format);
+      const format = definition.hasPlainNumbers ? 'decimal' : list.levels.get(index)?.format;
+      return formatNumber(numbers[index] ?? 1, format);
     });
     return text && text + definition.suffix;
   }

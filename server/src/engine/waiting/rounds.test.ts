@@ -82,6 +82,20 @@ it('a reminder that stands behind a colleague when the round is paused says so',
   expect(noticed).toEqual(['Zusage wartet: „Frist Weber“ — die Runde ist pausiert']);
 });
 
+it('a reminder whose agent says nothing for minutes stands below the line about the wait', async () => {
+  const { engine, store, chatId, posts, post, noticed, pass } = await busyRound('Frist Weber');
+  pass(1);
+  post.answer('Fertig');
+  const reminder = await posts.next();
+  pass(3);
+  reminder.answer('Denkt an die Frist.');
+  await whenIdle(engine);
+  const wait = 'Zusage wartet: „Frist Weber“ — Paula arbeitet gerade';
+  expect(noticed).toEqual([wait, 'Denkt an die Frist.']);
+  const texts = store.messages(chatId).flatMap(({ text }) => text || []);
+  expect(texts.slice(-2)).toEqual(noticed);
+});
+
 it('a reminder comes after a pause with the time of then, unless it was called off', async () => {
   const { engine, store, chatId, posts, post, ids, pass, prompts } = await busyRound('Frist Weber', 'Anruf');
   const [kept = '', calledOff = ''] = ids;

@@ -77,10 +77,10 @@ function unwrittenAnswer({ store }: Engine, { answerId }: WaitingTurn): string |
 }
 
 /**
- * Moves an answer that stood for failed starts below the lines that have said since then why the work waits. Otherwise
- * people would read last that nothing has been done yet.
+ * Moves an answer that was opened earlier below the lines that have said since then why the work waits. Otherwise people
+ * would read last that nothing has been done yet.
  */
-function showAsNew(engine: Engine, answerId: string): void {
+export function showAsNew(engine: Engine, answerId: string): void {
   const message = engine.store.moveToEnd(answerId);
   if (message) engine.store.afterCommit(() => engine.emit({ type: 'message.updated', message }));
 }

@@ -11,6 +11,7 @@ import { markTold, setHint, withStuckTask } from '../../wake/stuck-tasks.ts';
 import { isLate } from '../../wake/wake-texts.ts';
 import { agentObstacle, isPlaceGone } from '../obstacles.ts';
 import type { CauseActions, Over } from '../rules.ts';
+import { showAsNew } from '../start.ts';
 
 export const commitment: CauseActions = {
   obstacle: agentObstacle,
@@ -26,6 +27,14 @@ export const commitment: CauseActions = {
       take: () => {
         reason = withStuckTask(engine, reason);
         return start.take().length > 0 ? reason : null;
+      },
+      onRead: () => {
+        start.onRead();
+        const [entry] = store.waitingTurns({ cause: 'commitment', ref });
+        // An answer in a round may have been opened before people read that the promise waits.
+        const newest = entry?.reason ? store.messages(entry.chatId, undefined, true) : [];
+        const answer = newest.find(({ status }) => status === 'streaming');
+        if (answer) showAsNew(engine, answer.id);
       },
       onEnd: (outcome) => {
         const { kind } = outcome;

@@ -56,6 +56,9 @@ test('an employee reads who sees a project and a sentence, and the owner what a 
   await owners.getByRole('button', { name: 'Abbrechen' }).click();
   const people = await openSettings(owners, 'Menschen');
   await people.getByRole('button', { name: 'Mensch einladen' }).click();
+  // A colleague with a new phone would get a second, empty account.
+  await owners.getByRole('textbox', { name: 'Name' }).fill('ines');
+  await owners.getByText('ines ist schon in deinem Team.').waitFor();
   await owners.getByRole('textbox', { name: 'Name' }).fill('Lena');
   await owners.getByText('Lena sieht alle Projekte und ihre Dateien.').waitFor();
   await owners.getByText('das gemeinsame Wissen, alle Anweisungen an die gemeinsamen Agenten').waitFor();

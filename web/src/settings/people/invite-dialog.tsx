@@ -6,11 +6,12 @@ import { api } from '../../client/api/index.ts';
 import { useLoaded } from '../../client/loading/use-loaded.ts';
 import { emptyList, useAppStore } from '../../client/store.ts';
 import { Button } from '../../ui/controls/button.tsx';
-import { EyeIcon } from '../../ui/icons.ts';
+import { EyeIcon, UserPlusIcon } from '../../ui/icons.ts';
 import { Dialog } from '../../ui/layers/dialog.tsx';
 import { HintLine } from '../../widgets/card-parts.tsx';
 import { useActions } from '../../widgets/forms/use-actions.ts';
 import { useMachineName } from '../../widgets/records/machine-name.ts';
+import { usePeople } from '../../widgets/records/people.tsx';
 import { usePairingHints } from '../devices/use-pairing-hints.ts';
 import { NameDialog } from './name-dialog.tsx';
 import { PersonCodePanel } from './person-code-panel.tsx';
@@ -46,8 +47,15 @@ function NewcomerSees({ name }: { name: string }) {
   const projects = useAppStore(({ app }) => app?.projects ?? emptyList);
   const machine = useMachineName();
   const isLocal = useLoaded('version', api.version).data?.mode === 'local';
+  const isMember = usePeople().some((person) => person.name?.toLowerCase() === name.toLowerCase());
   return (
     <div className="mt-3 grid gap-2">
+      {isMember && (
+        <HintLine icon={<UserPlusIcon aria-hidden />} warn>
+          {name} ist schon in deinem Team. Für ein neues Gerät nimm im Menü neben dem Namen „Weiteres Gerät
+          koppeln“. Eine neue Einladung beginnt ohne die bisherigen Chats.
+        </HintLine>
+      )}
       <HintLine icon={<EyeIcon aria-hidden />}>{newcomerText(name, projects)}</HintLine>
       {isLocal && (
         <HintLine icon={<EyeIcon aria-hidden />}>

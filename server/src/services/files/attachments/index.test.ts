@@ -55,6 +55,17 @@ it('a file is stored in the work folder of its chat, in a separate folder', asyn
   ]);
 });
 
+it('takes the type of a file from its name if the browser does not know it', async () => {
+  const { engine, chat } = chatting();
+  for (const [name, sent, mime] of [
+    ['Vertrag.PDF', 'application/octet-stream', 'application/pdf'],
+    ['Foto.jpg', '', 'image/jpeg'],
+    ['Daten.xyz', '', 'application/octet-stream'],
+    ['Seite.pdf', 'text/plain', 'text/plain'],
+  ] as const)
+    expect(await upload(engine, chat.id, name, 'Inhalt', { mime: sent })).toMatchObject({ mime });
+});
+
 it('refuses empty and oversized files, and unknown chats', async () => {
   const { engine, chat } = chatting();
   const large = new Uint8Array(25 * 1024 * 1024 + 1);
@@ -252,10 +263,10 @@ it('a task gets copies of recently sent files, and transcripts beside voice memo
   expect(attachments.inTask(chat.id, last, task)).toBe(
     [
       'Der Nutzer hat Dateien mitgeschickt, sie liegen in deinem Arbeitsordner:',
-      '- attachments/bild.png (application/octet-stream, 1 B)',
-      '- attachments/bild-2.png (application/octet-stream, 2 B)',
+      '- attachments/bild.png (image/png, 1 B)',
+      '- attachments/bild-2.png (image/png, 2 B)',
       '- attachments/memo.webm (application/octet-stream, 3 B) — Abschrift in attachments/memo.txt',
-      '- attachments/memo-2.txt (application/octet-stream, 5 B)',
+      '- attachments/memo-2.txt (text/plain, 5 B)',
       '- attachments/stumm.webm (application/octet-stream, 3 B)',
       '- weg.txt fehlt, denn die Datei ließ sich nicht kopieren',
     ].join('\n'),

@@ -22,6 +22,7 @@ import type { RunAttachment } from '#runtime/adapter.ts';
 import { personRoot } from '#services/config/layout.ts';
 import { requireOpenChat } from '#services/open-chat.ts';
 import { VOICE_MEMO_MAX } from '#services/voice/speech.ts';
+import { mimeFromName } from '../media/types.ts';
 import { keepRoundFiles } from './handover.ts';
 import { ATTACHMENT_MAX, ATTACHMENTS_PER_MESSAGE } from './limits.ts';
 import { essence, kindOf, safeName } from './names.ts';
@@ -67,7 +68,9 @@ export class Attachments {
     const { store } = this.#engine;
     const chat = requireOpenChat(this.#engine, chatId);
     if (data.length === 0) throw new HttpError(400, 'Leere Datei');
-    const mime = essence(sent) || 'application/octet-stream';
+    // Some phones and programs pass a file on without its type.
+    const type = essence(sent) || 'application/octet-stream';
+    const mime = type === 'application/octet-stream' && !voice ? mimeFromName(name) : type;
     const kind = kindOf(mime, voice);
     const max = kind === 'voice' ? VOICE_MEMO_MAX : ATTACHMENT_MAX;
     if (data.length > max) {

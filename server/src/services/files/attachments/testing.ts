@@ -2,7 +2,7 @@ import type { Attachment } from '@norv/shared/records/message';
 import type { Engine } from '#engine/index.ts';
 import type { Upload } from './index.ts';
 
-/** Uploads a file into a chat. Without a given type, it is sent as `application/octet-stream`. */
+/** Uploads a file into a chat. Without a given type, its name decides. */
 export function upload(
   engine: Engine,
   chatId: string,

@@ -321,6 +321,19 @@ it('a task gets an attachment even if the agent has written many messages since'
   expect(attachments.inTask(chat.id, null, join(work, 'task'))).toContain('attachments/alt.txt');
 });
 
+it('a task gets the files of the thread in which it was ordered, however old they are', async () => {
+  const { engine, chat, attachments, store, work } = chatting();
+  const write = (threadId?: string) =>
+    store.addMessage({ chatId: chat.id, author: 'human', text: 'Hier', threadId }).id;
+  const start = write();
+  attachments.bind([await upload(engine, chat.id, 'Inventur.xlsx', 'Alt')], start);
+  for (let i = 0; i < 10; i++) write();
+  expect(attachments.inTask(chat.id, write(), join(work, 'tsk_1'))).toBe('');
+  expect(attachments.inTask(chat.id, write(start), join(work, 'tsk_2'))).toContain(
+    'attachments/Inventur.xlsx',
+  );
+});
+
 it("a MIME type that equals an object's built-in property adds no extension to the name", async () => {
   const { engine, chat } = chatting();
   expect((await upload(engine, chat.id, 'notiz', 'x', { mime: 'constructor' })).name).toBe('notiz');

@@ -84,13 +84,18 @@ export function copyToTask(
 }
 
 const MESSAGES_OF_PEOPLE = 6;
+/** The most messages of a thread that are searched for files. */
+const THREAD_MAX = 120;
 /** The most files that a task gets at once. */
 const FILES_MAX = MESSAGES_OF_PEOPLE * ATTACHMENTS_PER_MESSAGE;
 const TOO_MANY = `Das sind nur die neuesten ${FILES_MAX} Dateien, die älteren fehlen. Sag das dem Nutzer.`;
 const NOT_COPIED =
   'Der Nutzer hat Dateien mitgeschickt, die sich nicht in deinen Arbeitsordner kopieren ließen. Brauchst du sie, bitte ihn, sie noch einmal zu schicken.';
 
-/** The files of the person's last messages. Files that were sent one after another are not torn apart. */
+/**
+ * The files of the person's last messages, and those of the thread that `fromMessage` answers, which may be much older.
+ * Files that were sent one after another are not torn apart.
+ */
 export function recentAttachments(
   { store }: Pick<Engine, 'store'>,
   chatId: string,
@@ -100,7 +105,13 @@ export function recentAttachments(
   const recent = earlier.splice(-MESSAGES_OF_PEOPLE);
   const [first] = recent;
   const series = first?.attachments?.length ? fileSeriesBefore(first, earlier) : [];
-  return [...series, ...recent].flatMap(({ attachments = [] }) => attachments);
+  const newest = [...series, ...recent];
+  const threadId = store.message(fromMessage ?? '')?.threadId;
+  const inThread = threadId ? store.threadAfter(chatId, threadId, null, THREAD_MAX) : [];
+  const older = inThread.filter(
+    ({ author, created }) => author === 'human' && created < (newest[0]?.created ?? ''),
+  );
+  return [...older, ...newest].flatMap(({ attachments = [] }) => attachments);
 }
 
 interface Target {

@@ -167,5 +167,5 @@ it('Codex gets only pictures that are mounted in its container', async () => {
   ];
   await engine.runAgent(chat, 'Schau', { attachments });
   expect(codex.runs).toMatchObject([{ attachments: [{ name: 'a.png' }] }]);
-  expect(codex.runs[0]?.prompt).toContain('leg einen Auftrag an; dort liegt die Datei');
+  expect(codex.runs[0]?.prompt).toContain('leg einen Auftrag an, der die Datei beim Namen nennt');
 });

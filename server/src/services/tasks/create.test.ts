@@ -32,7 +32,9 @@ test('a new task has its card, its markers, its project and the attachments in i
     true,
     false,
   ]);
-  expect(inTask.mock.calls).toEqual([['cht_ceo', 'msg_1', tasks.folder(agent.id, id), undefined]]);
+  expect(inTask.mock.calls).toEqual([
+    ['cht_ceo', 'msg_1', tasks.folder(agent.id, id), undefined, `${task.title}\nDrei`],
+  ]);
   expect((await scene.harness(0)).input.prompt).toBe(
     'Leg los.\n\nKontext aus dem Chat mit dem Nutzer:\nKontext\n\n- attachments/a.pdf',
   );

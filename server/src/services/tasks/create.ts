@@ -47,7 +47,8 @@ export function create(engine: TasksEngine, request: NewTaskRequest): Task {
     if (request.flags.external && !sourceMessage) return;
     const runDir = tasks.folder(agent.id, task.id);
     const sourceChatId = delegation?.sourceChatId ?? chatId;
-    filesNote = attachments.inTask(sourceChatId, sourceMessage, runDir, delegation?.planMessage);
+    const brief = request.flags.external ? '' : `${task.title}\n${task.description}`;
+    filesNote = attachments.inTask(sourceChatId, sourceMessage, runDir, delegation?.planMessage, brief);
   });
   tasks.start(task.id, sections(firstPrompt.text, filesNote));
   // `start` has stored the prompt again, together with the note about the files. In the opposite order, a kill in

@@ -334,6 +334,18 @@ it('a task gets the files of the thread in which it was ordered, however old the
   );
 });
 
+it('a task gets the newest file of a name that its brief mentions, however old it is', async () => {
+  const { engine, chat, attachments, store, work } = chatting();
+  const write = () => store.addMessage({ chatId: chat.id, author: 'human', text: 'Hier' }).id;
+  for (const text of ['Januar', 'Februar'])
+    attachments.bind([await upload(engine, chat.id, 'Inventur.xlsx', text)], write());
+  for (let i = 0; i < 10; i++) write();
+  const copy = (brief: string) => attachments.inTask(chat.id, write(), join(work, 'tsk_1'), null, brief);
+  expect(copy('Summiere die Preise')).toBe('');
+  expect(copy('Summiere „Inventur.xlsx“').match(/\.xlsx/g)).toHaveLength(1);
+  expect(readFileSync(join(work, 'tsk_1/attachments/Inventur.xlsx'), 'utf8')).toBe('Februar');
+});
+
 it("a MIME type that equals an object's built-in property adds no extension to the name", async () => {
   const { engine, chat } = chatting();
   expect((await upload(engine, chat.id, 'notiz', 'x', { mime: 'constructor' })).name).toBe('notiz');

@@ -214,15 +214,16 @@ export class Attachments {
   /**
    * Copies recently sent files into the folder of a new task, and returns the text that tells its agent about them,
    * which is empty if there are none. Searches the messages up to `fromMessage`, or up to the newest if that is null,
-   * and those up to `planMessage`.
+   * and those up to `planMessage`. Older files are copied if the `brief` names them.
    */
   inTask(
     chatId: string,
     fromMessage: string | null,
     taskFolder: string,
     planMessage?: string | null,
+    brief?: string,
   ): string {
-    return inTask(this.#engine, chatId, fromMessage, taskFolder, planMessage);
+    return inTask(this.#engine, chatId, fromMessage, taskFolder, planMessage, brief);
   }
 
   /** Copies attachments into a task's folder. Returns the note for its agent, which is empty without attachments. */

@@ -30,7 +30,8 @@ function chatting() {
   };
 }
 
-const TASK = 'braucht es den Inhalt, leg einen Auftrag an; dort liegt die Datei unter ./attachments/';
+const TASK =
+  'braucht es den Inhalt, leg einen Auftrag an, der die Datei beim Namen nennt; dort liegt sie unter ./attachments/';
 
 it('states the type, size, path and time of each file', async () => {
   const { engine, chat, path } = chatting();

@@ -141,9 +141,11 @@ function restHint(place: string): string {
 }
 
 const REST_MISSING = '\n… (gekürzt, der Rest fehlt. Sag das dem Nutzer.)';
-const REST_IN_TASK = 'braucht es den Rest, leg einen Auftrag an; dort liegt die Datei unter ./attachments/';
+const REST_IN_TASK =
+  'braucht es den Rest, leg einen Auftrag an, der die Datei beim Namen nennt; dort liegt sie unter ./attachments/';
 const OPEN_HINT = ' — mit deinen Werkzeugen unter path öffnen';
-const TASK_HINT = ' — braucht es den Inhalt, leg einen Auftrag an; dort liegt die Datei unter ./attachments/';
+const TASK_HINT =
+  ' — braucht es den Inhalt, leg einen Auftrag an, der die Datei beim Namen nennt; dort liegt sie unter ./attachments/';
 
 function attributes({ name, mime, size, created }: Attachment, file: StoredFile | null): string {
   // The type is as untrusted as the name, because the client sends both.

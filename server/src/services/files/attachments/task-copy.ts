@@ -28,11 +28,30 @@ export function inTask(
   fromMessage: string | null,
   taskFolder: string,
   planMessage: string | null = null,
+  brief = '',
 ): string {
   const planned = planMessage ? recentAttachments(engine, chatId, planMessage) : [];
   const recent = recentAttachments(engine, chatId, fromMessage);
   const isPlanned = ({ id }: Attachment) => planned.some((file) => file.id === id);
-  return copyForAgent(engine, taskFolder, [...planned, ...recent.filter((file) => !isPlanned(file))]);
+  const known = [...planned, ...recent.filter((file) => !isPlanned(file))];
+  return copyForAgent(engine, taskFolder, [
+    ...namedFiles(engine, chatId, fromMessage, brief, known),
+    ...known,
+  ]);
+}
+
+/** The newest file of each name that stands in the brief, except for names that the task gets already. */
+function namedFiles(
+  { store }: Pick<Engine, 'store'>,
+  chatId: string,
+  fromMessage: string | null,
+  brief: string,
+  known: readonly Attachment[],
+): Attachment[] {
+  const names = new Set(known.map(({ name }) => name));
+  return store
+    .filesSentBefore(chatId, fromMessage, NAMED_FILES_MAX)
+    .filter(({ name }) => brief.includes(name) && !names.has(name) && names.add(name));
 }
 
 /**
@@ -84,6 +103,8 @@ export function copyToTask(
 }
 
 const MESSAGES_OF_PEOPLE = 6;
+/** The most files of a chat that are searched for the names in a brief. */
+const NAMED_FILES_MAX = 200;
 /** The most messages of a thread that are searched for files. */
 const THREAD_MAX = 120;
 /** The most files that a task gets at once. */

@@ -234,7 +234,9 @@ test('a failing source turns red, is queried less and less often, and goes on sh
 test.each([
   ['{"status":429,"object":"error","message":"Später"}', 'Fehler bei Lager: {"status":429'],
   ['{"status":"error","data":"<html>Bad gateway</html>"}', 'Fehler bei Lager: {"status":"error"'],
-  ['Error: timed out', 'Statt Daten kam ein Text: Error: timed out'],
+  ['Error: timed out', 'Statt Daten kam: Error: timed out'],
+  ['Request failed with status code 502', 'Statt Daten kam: Request failed'],
+  ['{"ok":false,"error":"rate limited"}', 'Statt Daten kam: {"ok":false,"error":"rate limited"}'],
 ])('an app that answers %s instead of its data has failed, and its last values stay', async (text, error) => {
   const { pick: _pick, ...source } = stock().source;
   const { server, approve, refresh, passSeconds } = await sourceScene({ stock: stock({ source }) });
@@ -243,7 +245,11 @@ test.each([
   passSeconds(60);
   expect(await refresh()).toMatchObject({ value: { items: [1, 2] }, error: expect.stringContaining(error) });
   // An object can have failed itself, and an app can say that its list is empty. Both are data.
-  for (const data of ['{"id":"d1","status":"error"}', 'No tasks found']) {
+  for (const data of [
+    '{"items":[],"error":"1 übersprungen"}',
+    '{"id":"d1","status":"error"}',
+    'No failed orders',
+  ]) {
     server.tools = [{ ...LIST, run: () => data }];
     passSeconds(60);
     expect(await refresh()).toMatchObject({ freshness: 'fresh' });

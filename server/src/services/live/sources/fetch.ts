@@ -8,6 +8,7 @@
  */
 
 import { errorText } from '@norv/shared/errors';
+import { isRecord } from '@norv/shared/json';
 import { LIVE_LIMITS } from '@norv/shared/live/limits';
 import { appBound, expectedInterval } from '@norv/shared/live/rules';
 import type { LiveDataset } from '@norv/shared/records/live';
@@ -39,8 +40,8 @@ import {
 } from './state.ts';
 
 const ERROR_MAX_CHARS = 300;
-/** The beginning of a text that reports an error, such as "Error: timed out" or "Failed to load". */
-const ERROR_TEXT = /^\W*(?:error|failed|fehler)\b/i;
+/** A text that reports an error, such as "Request failed with status code 502", but not "No failed orders found". */
+const ERROR_TEXT = /^(?!\W*(?:no|keine?)\b).*\b(?:error|failed|fehler)\b/is;
 const BACK_OFF_MAX = 16;
 /** After how many failures in a row people are told, which is about two and a half hours after the first one. */
 const TOLD_FAILURES = 5;
@@ -147,9 +148,9 @@ export class AppFetches {
     const live = this.#live;
     const { artifact, name, row } = query;
     const stored = row.last_ok && storedValue(live.engine.store, artifact, name)?.value;
-    // Some apps report an error as an ordinary text, which must not replace a list. Others say so when it is empty.
-    if (typeof value === 'string' && ERROR_TEXT.test(value) && stored && typeof stored === 'object') {
-      this.#fail(query, `Statt Daten kam ein Text: ${value}`);
+    // Some apps report an error like ordinary data, which must not replace the last ones.
+    if (stored && typeof stored === 'object' && isErrorReport(value, stored)) {
+      this.#fail(query, `Statt Daten kam: ${typeof value === 'string' ? value : jsonText(value)}`);
       return;
     }
     try {
@@ -347,6 +348,17 @@ export function announceAppData(live: LiveArtifacts): void {
     }
     checkLate(live, page.id);
   }
+}
+
+/**
+ * Whether an answer reports an error in place of data like the last ones. A text can also say that a list is empty, and
+ * an object can have an error beside its data.
+ */
+function isErrorReport(value: unknown, last: object): boolean {
+  if (typeof value === 'string') return ERROR_TEXT.test(value);
+  return (
+    isRecord(value) && Boolean(value.error) && !Object.keys(value).some((key) => Object.hasOwn(last, key))
+  );
 }
 
 type Answer = { ok: true; value: unknown } | { ok: false; error: string };

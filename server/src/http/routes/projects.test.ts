@@ -204,13 +204,15 @@ test('the history tells nobody else what a person has ordered in a private chat,
   await projects.commit(projectId, 'Ben', 'Ben · im Chat', undefined, { requestedBy: mia.id });
   expect(await newest(owner)).toMatchObject({ author: 'Ben für Mia', message: 'Ben · im Chat' });
 
-  testAgent(store, { name: 'Scheidung', visibility: 'private' }, owner.id);
+  const { id: privateAgent } = testAgent(store, { name: 'Scheidung', visibility: 'private' }, owner.id).agent;
   writeFileSync(join(projects.folder(projects.mustProject(projectId)), 'results/liste.txt'), 'Einer');
   await projects.commit(projectId, 'Scheidung', 'Scheidung · im Chat', undefined, { requestedBy: owner.id });
   expect(await newest(owner)).toMatchObject({ author: 'Scheidung für dich', message: 'Scheidung · im Chat' });
   const seen = await newest(mia);
   expect(seen).toMatchObject({ author: 'privater Agent', message: 'privater Agent · im Chat' });
   expect(JSON.stringify(seen)).not.toContain(owner.id);
+  store.db.prepare("UPDATE agents SET name = 'Karla' WHERE id = ?").run(privateAgent);
+  expect(await newest(mia)).toEqual(seen);
 });
 
 test('the folder dialog opens only for a person at this machine', async () => {

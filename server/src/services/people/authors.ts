@@ -21,10 +21,16 @@ export function withPeopleNames<Entry extends HistoryEntry>(
 
 /**
  * Returns a function that replaces the names of agents which the reader doesn't see, also of archived ones. Commits and
- * branches hold only names, so a name that a visible agent has, too, stays.
+ * branches hold only names, so a name that a visible agent has, too, stays. An agent's first name counts as well, because
+ * older commits keep it when the agent gets another one.
  */
 export function agentNamesFor(store: Store, reader: Principal): (name: string) => string {
-  const agents = arrayStatement<[id: string, name: string]>(store.db, 'SELECT id, name FROM agents').all();
+  const agents = arrayStatement<[id: string, name: string]>(
+    store.db,
+    `SELECT id, name FROM agents
+     UNION SELECT agents.id, audit.data ->> '$.name' FROM audit JOIN agents ON agents.id = audit.object
+       WHERE audit.action = 'agent.created'`,
+  ).all();
   const visible = new Set(agents.filter(([id]) => store.seesAgent(id, reader)).map(([, name]) => name));
   const hidden = new Set(agents.map(([, name]) => name).filter((name) => !visible.has(name)));
   return (name) => (hidden.has(name) ? 'privater Agent' : name);

@@ -73,9 +73,9 @@ export function AppsTab() {
   return (
     <>
       <ToolsIntro>
-        Apps sind externe Dienste (MCP-Server), die deine Agenten benutzen dürfen. Du verbindest sie mit einem
-        Token oder meldest dich direkt an — Zugangsdaten liegen verschlüsselt im Tresor, Agenten sehen sie
-        nie. Wann ein Agent dich vor einem Aufruf fragt, hängt von seiner Stufe ab.
+        Apps sind externe Dienste, die deine Agenten benutzen dürfen. Du verbindest sie mit einem Token oder
+        meldest dich direkt an — Zugangsdaten liegen verschlüsselt im Tresor, Agenten sehen sie nie. Wann ein
+        Agent dich vor einem Aufruf fragt, hängt von seiner Stufe ab.
       </ToolsIntro>
       {!isOwner && (
         <Alert icon={<LockIcon aria-hidden />} className="mb-6">

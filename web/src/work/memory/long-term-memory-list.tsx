@@ -38,7 +38,7 @@ export function LongTermMemoryList(props: LongTermMemoryListProps) {
           {title}
         </span>
       }
-      description="Fakten, die Norvd nach Gesprächen und Aufträgen selbst festgehalten hat. Durchsuchbar für alle Agenten, aber nicht immer im Prompt wie MEMORY.md."
+      description="Fakten, die Norvd nach Gesprächen und Aufträgen selbst festgehalten hat. Agenten schlagen darin nach, wenn sie etwas davon brauchen."
       action={
         <Button asChild variant="ghost" size="sm">
           <a href={ALL_FACTS}>Alle</a>

@@ -29,6 +29,8 @@ export function unchangedText({ artifact, wasLive }: SaveResult, live: boolean |
 
 /** Information for the answer about a live page that is not in the page's schema. */
 export interface LiveFacts {
+  /** Names for which the page asks although the schema has no such datasets. */
+  unknown: readonly string[];
   /** Datasets that have never been written, and that no source fills. */
   empty: readonly string[];
   /** Datasets to which people may still write, although the new schema does not say so. */
@@ -54,12 +56,14 @@ export interface LiveFacts {
 }
 
 export function liveHint({ schema }: Artifact, facts: LiveFacts): string {
-  const { empty, keptWritable, lostTriggers, waiting, samples, held, unseen, unshared, schedules, paused } =
-    facts;
+  const { unknown, empty, keptWritable, lostTriggers, waiting, samples, held, unseen, unshared } = facts;
+  const { schedules, paused } = facts;
   if (!schema) return '';
   const connected = facts.connected.map(({ id, title }) => `„${title}“ (id ${id})`);
   return [
     ` Live mit Datensätzen ${Object.keys(schema.datasets).join(', ')}.`,
+    unknown.length > 0 &&
+      ` Im schema fehlt ${quoted(unknown)}: Dort bleibt die Seite leer, und niemand kann etwas eintragen. Nimm in der Seite die Namen aus dem schema, oder ergänze es.`,
     // An agent that fills a dataset again would replace a stock or a price that has changed since.
     empty.length > 0 &&
       ` Noch leer: ${quoted(empty)} — schreib jetzt mit \`artifact_data\` hinein, was du schon weißt.`,

@@ -13,6 +13,7 @@ import type { McpResult, McpToolDef } from '#base/mcp/tool.ts';
 import { attempt } from '#db/attempt.ts';
 import { StorageError } from '#db/outage.ts';
 import { outsideAccess } from '#services/live/pass-on.ts';
+import { unknownDatasets } from '#services/live/share/page-datasets.ts';
 import {
   type ArtifactLocation,
   type ArtifactsEngine,
@@ -118,7 +119,7 @@ async function describeSave(
   reviewed: ReviewRecord,
 ): Promise<string | McpResult> {
   const { artifact } = saved;
-  const live = artifact.live && artifact.schema ? await liveText(engine, agentId, run, saved) : '';
+  const live = artifact.live && artifact.schema ? await liveText(engine, agentId, run, saved, source) : '';
   // A page that was made from Markdown has our own layout, so it is not checked.
   const isOwnPage = artifact.kind === 'html' && /^\s*</.test(source);
   const findings = isOwnPage ? sourceFindings(source) : '';
@@ -143,9 +144,10 @@ async function liveText(
   agentId: string,
   run: ArtifactToolRun,
   saved: SaveResult,
+  source: string,
 ): Promise<string> {
   try {
-    return liveHint(saved.artifact, await liveFacts(engine, agentId, run, saved));
+    return liveHint(saved.artifact, await liveFacts(engine, agentId, run, saved, source));
   } catch (error) {
     console.warn('[norvd] Hinweis zum Live-Artefakt gescheitert', error);
     return '';
@@ -157,8 +159,10 @@ async function liveFacts(
   agentId: string,
   run: ArtifactToolRun,
   { artifact, created, keptWritable = [], lostTriggers = [], appChanges }: SaveResult,
+  source: string,
 ): Promise<LiveFacts> {
   const datasets = live.datasets(artifact.id);
+  const names = datasets.map(({ name }) => name);
   const empty = datasets
     .filter(({ name, rev }) => rev === 0 && !artifact.schema?.datasets[name]?.source)
     .map(({ name }) => name);
@@ -176,6 +180,7 @@ async function liveFacts(
   const paused = triggers.filter((trigger) => trigger.paused && trigger.origin === 'agent');
   const others = created ? live.artifactsOf(agentId, live.artifactPrincipal(artifact)) : [];
   return {
+    unknown: unknownDatasets(source, names),
     empty,
     keptWritable,
     lostTriggers,

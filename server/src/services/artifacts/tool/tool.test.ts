@@ -167,6 +167,17 @@ it('explains a live page, switches it on and off, and refuses that for external 
   expect(review).not.toHaveBeenCalled();
 });
 
+it('tells the agent for which data its page asks under a name that the schema does not have', async () => {
+  const { call, newestId } = scene();
+  const page = (name: string) => `<h1>Laden</h1><script>norv.subscribe('${name}', draw)</script>`;
+  const schema = { datasets: { sales: {} } };
+  expect(await call({ title: 'Laden', content: page('sales'), schema })).not.toContain('Im schema fehlt');
+  // An agent remembers the page as it was before a colleague has renamed the dataset.
+  expect(await call({ id: newestId(), content: page('orders') })).toContain(
+    ' Im schema fehlt „orders“: Dort',
+  );
+});
+
 it('tells the agent of a new page where customers go on sending their orders', async () => {
   const { call, newestId, engine } = scene();
   const schema = { datasets: { orders: {} } };

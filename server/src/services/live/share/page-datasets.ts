@@ -15,6 +15,8 @@ const IN_SCRIPT = new RegExp(`(?<!\\.set\\()(["'\`])(${NAME})\\1|\\.(${NAME})\\b
 const DESTRUCTURED = /\{([^{}]*)\}\s*=\s*(?:window\.)?norv\.data\(\s*\)/g;
 /** A name in an attribute such as `data-set="prices"`, which a script of the page reads. */
 const IN_ATTRIBUTE = new RegExp(`\\bdata-[\\w-]{1,100}=["'](${NAME})["']`, 'g');
+/** A name for which a page asks the bridge. */
+const ASKED = new RegExp(`\\bnorv\\??\\.(?:data|subscribe|freshness|set)\\(\\s*(["'\`])(${NAME})\\1`, 'g');
 const READS_ALL = /\bnorv\.(?:data\(\s*\)|subscribe\(\s*["'`]\*)/;
 
 /** Returns the datasets that the current version of the page shows. Empty if its file cannot be read. */
@@ -40,4 +42,10 @@ export function shownByPage(source: string, datasets: readonly string[]): string
   for (const [, name] of source.matchAll(IN_ATTRIBUTE)) named.add(name);
   const shown = datasets.filter((name) => named.has(name));
   return shown.length === 0 && READS_ALL.test(source) ? [...datasets] : shown;
+}
+
+/** Returns the names for which a page asks although no dataset has them. The page stays empty there. */
+export function unknownDatasets(source: string, datasets: readonly string[]): string[] {
+  const asked = [...blocks(source, 'script')].flatMap(({ content }) => [...content.matchAll(ASKED)]);
+  return [...new Set(asked.map(([, , name = '']) => name))].filter((name) => !datasets.includes(name));
 }

@@ -53,6 +53,7 @@ import { isOnDevice } from '../paths.ts';
 import type { GitRun } from '../types.ts';
 import { countingBaseline } from './baseline.ts';
 import { hashOfVersion, type SyncMode } from './decide.ts';
+import { setAsideSince } from './repository.ts';
 import * as sentences from './sentences.ts';
 import { type MirrorState, readState, STATE_FILE, writeState } from './state.ts';
 import { changedSince, stayingEntries } from './stays.ts';
@@ -246,7 +247,9 @@ export class Mirror {
     if (!project || this.busyFor(projectId)) return null;
     const { waiting } = this.#state(projectId);
     const result = await this.sync(projectId, 'full', { run: { chatId, hasEnded: true } });
-    const isChanged = result.pushed + result.conflicts.length > 0 || this.#state(projectId).waiting > waiting;
+    const { pushed, conflicts, setAside } = result;
+    const hasOutcome = pushed + conflicts.length + setAside.length > 0;
+    const isChanged = hasOutcome || this.#state(projectId).waiting > waiting;
     const device = this.#engine.projects.deviceName(project.deviceId);
     return isChanged ? sentences.writtenBack(device, result, this.#answer(project), []) : null;
   }
@@ -411,6 +414,9 @@ export class Mirror {
       before = await this.#prepare(project, mirror, staging);
       if (!node) {
         result.offline = true;
+        // The next update of the repository no longer knows which run has put something aside.
+        if (options.run?.hasEnded && mode === 'full' && before.foldersAt)
+          result.setAside = await setAsideSince(mirror, before.foldersAt);
         await save(await withPending({ mirror, home }, before));
         return result;
       }

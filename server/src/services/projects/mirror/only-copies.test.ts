@@ -12,6 +12,7 @@ import {
   writeFileSync,
 } from 'node:fs';
 import { dirname, join } from 'node:path';
+import { setTimeout as wait } from 'node:timers/promises';
 import { OWNER_ID } from '@norv/shared/team/people';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { testAgent, testProject, testTask } from '#db/store/testing.ts';
@@ -162,6 +163,27 @@ test('an agent’s stash and branch outlive the update of the mirror’s reposit
   ]);
   expect(git(inMirror, 'stash', 'list')).toBe('');
   expect(await mirror.afterRun(ID)).toBeNull();
+});
+
+test('a branch that an agent leaves while the laptop is away is named in the chat', async () => {
+  const { app, sync, mirror, inMirror, device } = mirrored({ 'a.js': 'v0' });
+  git(app, 'init', '-q', '-b', 'main');
+  git(app, 'add', '.');
+  git(app, 'commit', '-qm', 'first');
+  git(app, 'branch', 'mine');
+  await sync();
+  device.closed = true;
+  // Git's manifest has whole seconds.
+  await wait(1_000);
+  git(inMirror, 'switch', '-qc', 'night');
+  writeFiles(inMirror, { 'a.js': 'all night' });
+  git(inMirror, 'commit', '-qam', 'x');
+  git(inMirror, 'switch', '-q', 'main');
+  const [ref = ''] = /refs\/norv\/\S+/.exec((await mirror.afterRun(ID)) ?? '') ?? [];
+  device.closed = false;
+  await sync();
+  expect(git(inMirror, 'show', `${ref}:a.js`)).toBe('all night');
+  expect(git(inMirror, 'for-each-ref', '--format=%(refname)', 'refs/norv')).toBe(ref);
 });
 
 test('without a working git on the laptop no file arrives, and what an earlier release brought is removed', async () => {

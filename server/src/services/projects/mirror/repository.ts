@@ -95,6 +95,16 @@ export async function pullRepository({ node, folder, mirror, staging }: Places):
 }
 
 /**
+ * Keeps the agents' stashes and branches while the device is away. Returns their refs. Whatever has changed in the
+ * mirror's repository since its last update is the agents'.
+ */
+export async function setAsideSince(mirror: string, lastUpdate: string): Promise<string[]> {
+  const local = await listRepository(mirror);
+  const isOld = (entry: ManifestEntry | null) => entry !== null && entry[1] * 1000 < Date.parse(lastUpdate);
+  return keepAgentRefs(mirror, new Map([...local].filter(([, entry]) => isOld(entry))), local);
+}
+
+/**
  * Returns an empty repository with which git applies the ignore rules of the mirror's files. Needed for a device folder
  * whose `.git` is only a file that refers to a repository elsewhere, because that repository is not mirrored.
  */

@@ -50,7 +50,7 @@ export function readArgument(name: string, value: unknown, units: Fields = {}): 
 }
 
 /** The most objects that are shown one by one. */
-const ROWS_MAX = 100;
+const ROWS_MAX = 500;
 
 export function isRows(value: unknown): value is Fields[] {
   return Array.isArray(value) && value.length > 0 && value.length <= ROWS_MAX && value.every(isRecord);

@@ -138,3 +138,10 @@ test('lists within lists take no time', () => {
   for (let depth = 0; depth < 500; depth++) input = { payments: [input, input] };
   expect(callTitle(input, 'Pay')).toBe('2 Zahlungen: … — Pay');
 });
+
+test('the title of a long list of payments has its sum', () => {
+  const payments = Array.from({ length: 400 }, (_, index) => ({ payee: `Hof ${index + 1}`, amount: 84.2 }));
+  expect(callTitle({ currency: 'EUR', payments }, 'Pay')).toBe(
+    '33.680 € in 400 Zahlungen: Hof 1 84,20 €, Hof 2 84,20 €, Hof 3 84,20 € … — Pay',
+  );
+});

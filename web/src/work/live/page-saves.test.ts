@@ -43,6 +43,7 @@ function daemonWith(value: unknown) {
         },
         load: async () => {
           await tick();
+          if (loseAnswer()) throw noAnswer;
           return dataset;
         },
         show: give,
@@ -177,6 +178,18 @@ test.each([new Error('Keine Antwort'), new RequestError('Server nicht erreichbar
     expect(await stock.set({ eggs: 180, tea: 1 })).toMatchObject({ value: { eggs: 180, tea: 1 } });
   },
 );
+
+test.each([
+  [[], [{ id: 'hand-1' }]],
+  [{ eggs: 1 }, { eggs: 180 }],
+  [['a', 'b'], ['b']],
+])('a save counts if only its answer was lost: %j → %j', async (before, after) => {
+  const daemon = daemonWith(before);
+  const lost = [true, false];
+  const { page, set } = daemon.open({ slow: 50, loseAnswer: () => lost.shift() ?? false });
+  expect(await set(after)).toMatchObject({ rev: 6, value: after });
+  expect(page).toEqual({ rev: 6, value: after });
+});
 
 test('after a save without an answer, a further equal entry is stored, too', async () => {
   let isLost = true;

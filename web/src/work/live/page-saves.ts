@@ -116,6 +116,14 @@ export class PageSaves {
     } catch (error) {
       if (!(error instanceof RequestError) || isMissingAnswer(error)) {
         for (const part of [value, ...(added?.first ?? []), ...(added?.last ?? [])]) unsure.add(textOf(part));
+        // Often only the answer is lost. The person would enter the value again, and the page would give it a new id.
+        const newest = await calls.load(signal).catch(() => null);
+        const isStored = ({ rev, value: stored }: LiveDataset) =>
+          rev > pageRev && [value, merge(stored) ?? value].map(textOf).includes(textOf(stored));
+        if (newest && isStored(newest)) {
+          calls.show(newest);
+          return newest;
+        }
       }
       throw signal.aborted ? new Error(NO_ANSWER) : error;
     }

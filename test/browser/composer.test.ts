@@ -251,6 +251,7 @@ test('a message can be sent while its picture is uploading, and waits for it', a
   await field(page).fill('Das ist der Zählerstand');
   await field(page).press('Enter');
   await expect.poll(() => field(page).inputValue()).toBe('');
+  await page.getByText('sobald alles hochgeladen ist. Lass die Seite so lange offen.').waitFor();
   upload.release();
   await expect.poll(async () => (await norvd.sent(chat)).flatMap(names)).toEqual(['foto.png']);
   expect(await norvd.sent(chat)).toMatchObject([{ text: 'Das ist der Zählerstand' }]);

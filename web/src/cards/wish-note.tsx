@@ -8,6 +8,9 @@ const KEEP_OPEN = 'Lass die Seite so lange offen.';
 /** Says that a message waits for the connection. */
 export const MESSAGE_WAITS = `Keine Antwort von norvd. Deine Nachricht geht raus, sobald die Verbindung wieder steht. ${KEEP_OPEN}`;
 
+/** Says that a message waits for its files. */
+export const MESSAGE_UPLOADS = `Deine Nachricht geht raus, sobald alles hochgeladen ist. ${KEEP_OPEN}`;
+
 /** The first words of the notes about wishes that change work under way. */
 const CHANGES: { [Name in WishName]?: string } = {
   Arbeitsrunde: 'Arbeitsrunde wird gestartet',

@@ -2,7 +2,7 @@ import type { Agent } from '@norv/shared/records/agent';
 import type { Chat } from '@norv/shared/records/chat';
 import type { Message } from '@norv/shared/records/message';
 import { type ReactNode, useCallback, useEffect, useRef, useState } from 'react';
-import { MESSAGE_WAITS, WishNote } from '../../cards/wish-note.tsx';
+import { MESSAGE_UPLOADS, MESSAGE_WAITS, WishNote } from '../../cards/wish-note.tsx';
 import { api } from '../../client/api/index.ts';
 import { queueKey, useComposerDraft } from '../../client/draft.ts';
 import { reportSpeaking, stopSpeaking } from '../../client/events/speaking.ts';
@@ -11,6 +11,7 @@ import { isMultiPersonChat } from '../../client/rules/chats.ts';
 import type { SuggestionChip } from '../../client/rules/suggestions.ts';
 import { useMyUserId } from '../../client/selectors.ts';
 import { emptyList, useAppStore } from '../../client/store.ts';
+import { useSlow } from '../../client/use-slow.ts';
 import { isTouchScreen } from '../../client/viewport.ts';
 import { stopKey, useIsSending } from '../../client/wishes/index.ts';
 import { lazyView } from '../../shell/lazy-view.tsx';
@@ -34,6 +35,9 @@ const RoundStatusBar = lazyView(async () => (await import('../rounds/round-statu
 const UploadQueue = lazyView(async () => (await import('../attachments/upload-queue.tsx')).UploadQueue);
 
 const MemoRecorder = lazyView(async () => (await import('./memo-recorder.tsx')).MemoRecorder);
+
+/** Most uploads end sooner. People put their phone away during a longer one, which then stands still. */
+const LONG_UPLOAD_MS = 3000;
 
 export interface ComposerProps {
   chat: Chat;
@@ -92,6 +96,10 @@ function ChatComposer(props: ComposerProps & { onSent: (message: Message) => voi
   // A message that waits for a file has no button to take it back: removing the file does that.
   const isWaiting =
     sending.isWaiting || drafts.list.some(({ isTaken, status }) => isTaken && status === 'waiting');
+  const isLongUpload = useSlow(
+    drafts.list.some(({ isTaken, status }) => isTaken && status === 'loading'),
+    LONG_UPLOAD_MS,
+  );
   const missionAsks = useAppStore(({ needsYou }) =>
     needsYou.some(({ chatId, card }) => chatId === chat.id && card?.type === 'mission-check'),
   );
@@ -133,9 +141,9 @@ function ChatComposer(props: ComposerProps & { onSent: (message: Message) => voi
         />
       )}
       <WishNote about={stopKey(chat.id)} className="mb-2 px-1" />
-      {isWaiting && (
+      {(isWaiting || isLongUpload) && (
         <p role="status" className="mb-2 px-1 text-label text-text-2">
-          {MESSAGE_WAITS}{' '}
+          {isWaiting ? MESSAGE_WAITS : MESSAGE_UPLOADS}{' '}
           {sending.isWaiting && (
             <Button
               variant="link"

@@ -120,6 +120,10 @@ function mirrorText(status: MirrorStatus | null, answer: MirrorAnswer | null): s
     `Deine Änderungen ${answer.delivery}.`,
     // While a task works, the number of files would change with each sync.
     status.held === null && answer.waiting,
+    status.held === null &&
+      answer.waiting &&
+      status.git &&
+      'Verwirf sie nicht nebenbei mit git checkout, reset oder clean: Es gibt sie nur hier.',
     status.git &&
       'Was Git ignoriert, was in Submodulen oder geklonten Repos liegt und leere Ordner kommen dort nicht an.',
     answer.refused && `${answer.refused}.`,

@@ -26,7 +26,7 @@ import type { Pass } from '../harvest/index.ts';
 import type { Memory } from '../index.ts';
 import type { ChunkMeta, MemoryEngine } from '../types.ts';
 import type { Archive } from './index.ts';
-import { artifactSource, type SourceText, taskSource, turnSource } from './sources.ts';
+import { artifactSource, isApproved, type SourceText, taskSource, turnSource } from './sources.ts';
 
 /** Holds the progress of a back-fill that has not finished. */
 const PROGRESS_KEY = 'memory:backfilling';
@@ -412,9 +412,11 @@ const IDS = {
 };
 
 /**
- * Whether a message belongs to the conversation. Cards do not, except for that of a call, whose text is the transcript.
+ * Whether a message belongs to the conversation. Cards do not, except for that of a call, whose text is the transcript,
+ * and those of approved actions.
  */
 function isKept(message: Message): boolean {
   const { card, status } = message;
-  return status === 'done' && shortText(message).trim() !== '' && (card === null || card.type === 'call');
+  const isSaid = (card === null || card.type === 'call') && shortText(message).trim() !== '';
+  return status === 'done' && (isSaid || isApproved(message));
 }

@@ -1,5 +1,6 @@
 /** Builds the text that the archive keeps of a chat turn, a task and an artifact. */
 
+import { reachesOutside } from '@norv/shared/approvals/effects';
 import { plainMentions } from '@norv/shared/messages/mentions';
 import type { Agent } from '@norv/shared/records/agent';
 import type { Artifact } from '@norv/shared/records/artifact';
@@ -8,6 +9,7 @@ import type { ChunkSource } from '@norv/shared/records/memory';
 import type { Message } from '@norv/shared/records/message';
 import type { Task } from '@norv/shared/records/task';
 import { messageTimeText } from '#base/time/berlin-time.ts';
+import { previewText } from '#services/approval/ceo/prompt-blocks.ts';
 import { shortText } from '#services/files/attachments/prompt.ts';
 import type { Memory } from '../index.ts';
 import { speakerLabel } from '../speaker.ts';
@@ -67,7 +69,7 @@ export function turnSource(
   // People's messages are stored as typed, and a search may show them to other agents. An agent may have quoted a value
   // before it came into the vault.
   const maskFor = store.maskUser({ chatId: chat.id });
-  const answered = store.mask(plainMentions(shortText(answer)).trim(), maskFor);
+  const answered = store.mask(plainMentions(archivedWords(answer)).trim(), maskFor);
   const lines = [
     ...asked.map(({ speaker, text }) => `${speaker}: ${store.mask(text, maskFor)}`),
     answered && `${speakerLabel(engine, answer, chat)}: ${answered}`,
@@ -76,8 +78,8 @@ export function turnSource(
 
   const { agentId, author, created: time } = answer;
   const answerMin = author === 'human' ? EMBED_MIN : ANSWER_EMBED_MIN;
-  // The vectors may come from a service on the internet, which gets only what agents read.
-  const isRead = author === 'agent' || store.groupMembers(chat.id).length > 0;
+  // The vectors may come from a service on the internet, which gets only what agents read, and no approved mails.
+  const isRead = author === 'agent' ? !isApproved(answer) : store.groupMembers(chat.id).length > 0;
   const projectId = chat.projectId ?? null;
   return {
     sourceType: 'message',
@@ -91,6 +93,18 @@ export function turnSource(
     priority: 1,
     embed: isRead && (asked.some(({ text }) => text.length >= EMBED_MIN) || answered.length >= answerMin),
   };
+}
+
+/** The words of a message. Those of a mail that a person has approved stand only on its card. */
+function archivedWords(message: Message): string {
+  const { card } = message;
+  if (!isApproved(message) || card?.type !== 'approval') return shortText(message);
+  return `Freigegeben: ${card.title}\n${previewText(card.preview)}`;
+}
+
+/** Whether the message is the card of an approved action that reaches outside. */
+export function isApproved({ card }: Message): boolean {
+  return card?.type === 'approval' && card.status === 'approved' && reachesOutside(card.effect);
 }
 
 /** The agent of a task, and the content of its result; null while there is no result. */

@@ -6,6 +6,7 @@ import type { CardOf } from '@norv/shared/records/cards';
 import type { Message } from '@norv/shared/records/message';
 import { HttpError } from '#base/http-error.ts';
 import { editLosesSecret } from '#base/masking.ts';
+import { attempt } from '#db/attempt.ts';
 import type { ApprovalRow } from '#db/store/approvals.ts';
 import type { Engine } from '#engine/index.ts';
 import { changeCard } from '#services/announce.ts';
@@ -29,6 +30,7 @@ import { recomputeRisk } from '#services/approval/policy/risk-line.ts';
 import { fieldsOf } from '#services/approval/policy/text.ts';
 import { namesAccount } from '#services/approval/same-call.ts';
 import { signInWords } from '#services/apps/connections/sign-in.ts';
+import { isApproved } from '#services/memory/archive/sources.ts';
 import { ANNOUNCE_AGAIN, ANNOUNCE_TOOL } from '../browser-answers.ts';
 import { isAccessKey } from '../check/access.ts';
 import type { TasksEngine } from '../state.ts';
@@ -107,6 +109,12 @@ export function decideApproval(
       input: version,
     };
     const decided = changeCard(engine, message.id, decidedCard);
+    const chat = isApproved(decided) ? store.chat(message.chatId) : null;
+    if (chat) {
+      store.afterCommit(() =>
+        attempt('Freigabe ins Gedächtnis aufnehmen', () => engine.memory.indexPass(chat, null, decided)),
+      );
+    }
     if (approve && by.kind === 'human') {
       store.afterCommit(() => trust.afterHumanApproval(approval.id, by.userId));
     }

@@ -192,3 +192,18 @@ test('an expiring card also ends its approval and the wait for it, and expires o
   waits.expired(result);
   expect(store.message(result.id)?.card).toEqual(result.card);
 });
+
+test('the words of an approved mail are found again, and those of a rejected one are not', async () => {
+  const { engine, mia, approval, decide } = start();
+  await engine.memory.loaded();
+  const mail = (text: string) => approval({ preview: { kind: 'text', text } }).id;
+  decide(mail('Der Uhu kostet 1.480 €'), { decision: 'approve' });
+  decide(mail('Der Dachs kostet 320 €'), { decision: 'reject' });
+  const find = async (word: string) =>
+    (await engine.memory.search(word, { userId: mia })).map(({ text }) => text);
+  for (const _beforeAndAfter of [1, 2]) {
+    expect(await find('1480')).toEqual([expect.stringContaining('Freigegeben: Seite anlegen')]);
+    expect(await find('Dachs')).toEqual([]);
+    await engine.memory.rebuild();
+  }
+});

@@ -124,6 +124,7 @@ test('in private chats people read what the whole team will see of a new team, a
   // The first message is sent here, before the chat says so.
   await page.getByText('Dateien, die dabei im Projekt entstehen, lesen alle im Team.').waitFor();
   await page.getByRole('button', { name: 'Gedächtnis bearbeiten' }).click();
+  await page.getByText('Gelöschte Notizen von Agenten stehen weiter im Verlauf des Projekts.').waitFor();
   await page
     .getByRole('dialog')
     .getByText(/^Alle im Team können das lesen: .+\.$/)

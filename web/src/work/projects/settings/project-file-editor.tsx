@@ -12,6 +12,9 @@ const ABOUT = {
   'MEMORY.md': 'Eine Zeile = eine Erkenntnis. Agenten ergänzen sie mit project_note.',
 };
 
+/** The history quotes each note of an agent. Projects in a person's own folder have none. */
+const STAYS_IN_HISTORY = ' Gelöschte Notizen von Agenten stehen weiter im Verlauf des Projekts.';
+
 const EDIT = 'Bearbeiten';
 
 export interface ProjectFileEditorProps {
@@ -42,7 +45,7 @@ export function ProjectFileEditor({ project, file, text, done, label = EDIT }: P
         )
       }
       title={<span className="font-mono">{file}</span>}
-      description={ABOUT[file]}
+      description={ABOUT[file] + (isMemory && project.location === 'norv' ? STAYS_IN_HISTORY : '')}
       label={file}
       saved={text}
       merges={isMemory}

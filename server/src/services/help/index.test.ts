@@ -121,6 +121,7 @@ it.each([
   ['Wer sieht mein Projekt?', 'Projekte gehören allen Menschen im Team'],
   ['Kann meine Chefin meine Chats lesen?', 'Technisch sicher vor ihm sind deine aber nicht'],
   ['Kann Birgit hier mitlesen?', 'Technisch sicher vor ihm sind deine aber nicht'],
+  ['Ist mein Gespräch mit dem CEO geheim?', 'Technisch sicher vor ihm sind deine aber nicht'],
   [
     'Unser Fahrer benutzt den Computer im Büro mit, kann er meine Chats lesen?',
     'Ein Browser bleibt angemeldet',

@@ -529,10 +529,10 @@ export class LiveArtifacts {
     return artifact ? entriesText(this, artifact, agentId, dataset, from) : 'Das ist keine Live-Seite.';
   }
 
-  /** Returns for an agent who has changed a dataset lately, and how. */
-  changesText(artifactId: string, agentId: string, dataset: string): string {
+  /** Returns for an agent who has changed a dataset, and how. */
+  changesText(artifactId: string, agentId: string, dataset: string, from = 1): string {
     const artifact = this.findLive(artifactId);
-    return artifact ? changesText(this, artifact, agentId, dataset) : 'Das ist keine Live-Seite.';
+    return artifact ? changesText(this, artifact, agentId, dataset, from) : 'Das ist keine Live-Seite.';
   }
 
   /** Returns the prompt of a wake-up about the artifact, or null if it is no longer live. */

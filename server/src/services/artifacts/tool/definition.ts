@@ -63,7 +63,10 @@ export function artifactToolText(fileSource: FileSource): Omit<McpToolDef, 'hand
         dataset: text(
           'Mit read: nur die Einträge dieses Datensatzes, dafür alle: auch ältere, für die auf der Seite kein Platz mehr ist, und aufbewahrte',
         ),
-        from: { type: 'number', description: 'Mit dataset: ab welchem Eintrag, ab 1 gezählt' },
+        from: {
+          type: 'number',
+          description: 'Mit dataset: ab welchem Eintrag oder welcher Änderung, ab 1 gezählt',
+        },
         changes: {
           type: 'boolean',
           description:

@@ -22,7 +22,7 @@ export function readMode(
     store.inContext(artifact.chatId, store.principalOf(chatId)) &&
     (artifact.agentId === agentId || live.isMember(artifact, agentId));
   if (!mayRead) return `Kein Artefakt „${id}“ gefunden, an dem du mitwirkst.`;
-  if (dataset !== undefined && changes) return live.changesText(id, agentId, dataset);
+  if (dataset !== undefined && changes) return live.changesText(id, agentId, dataset, from);
   if (dataset !== undefined) return live.entriesText(id, agentId, dataset, from);
 
   const { title, version } = artifact;

@@ -1,8 +1,9 @@
 import { OWNER_ID } from '@norv/shared/team/people';
 import { expect, test, vi } from 'vitest';
 import { testRound } from '#db/store/testing.ts';
-import { userWrite } from '../datasets/write.ts';
+import { userWrite, writeDataset } from '../datasets/write.ts';
 import { createRule } from '../rules/triggers.ts';
+import { configureHook } from '../share/hook.ts';
 import { setInstructions } from '../switch.ts';
 import { wakeScene } from '../testing.ts';
 
@@ -153,4 +154,17 @@ test('agents read who has changed or deleted an entry, and can bring it back', (
   ]);
   for (const name of ['leer', 'fehlt'])
     expect(live.changesText('art_1', ada, name)).toContain('keine Änderungen');
+});
+
+test('agents find an order that was deleted before many others came', () => {
+  const { live, engine, ada } = wakeScene({ datasets: { orders: { writable: 'user' } } });
+  configureHook(engine.share, 'art_1', { dataset: 'orders', mode: 'append' }, OWNER_ID);
+  const order = (nr: number) =>
+    writeDataset(live, 'art_1', 'orders', 'append', { nr }, { origin: 'webhook', actor: 'webhook' });
+  for (let nr = 1; nr <= 60; nr++) order(nr);
+  const left = live.values('art_1').orders as { nr: number }[];
+  userWrite(live, 'art_1', 'orders', left.slice(1), { origin: 'page' });
+  for (let nr = 61; nr <= 120; nr++) order(nr);
+  expect(live.changesText('art_1', ada, 'orders')).toMatch(/^.* Frühere gibt es mit from: 51\n/);
+  expect(live.changesText('art_1', ada, 'orders', 51)).toContain('nicht mehr darin: {"nr":1}\n');
 });

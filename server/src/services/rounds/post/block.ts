@@ -75,6 +75,7 @@ export function block(
       index >= firstShown || wholeIds.includes(id) || threadIds.has(threadId ?? id),
   );
   const shown = [...older, ...newer];
+  const answered = newer.filter(({ id }) => wholeIds.includes(id));
 
   const agent = store.agent(agentId);
   const harness = agent && engine.chatAgent(agent, chat.id).agent.harness;
@@ -112,8 +113,8 @@ export function block(
   return {
     prompt,
     lastId: candidates.at(-1)?.id ?? readUntil,
-    // The question is often about the thread's files, so those are the last to be left out.
-    attachments: [...newer, ...older]
+    // The answered messages' own files are the last to be left out, and those of their thread come before all others.
+    attachments: [...newer.filter(({ id }) => !wholeIds.includes(id)), ...older, ...answered]
       .flatMap(({ id, author, attachments = [] }) =>
         author === 'human' && !refused.has(id) ? attachments : [],
       )

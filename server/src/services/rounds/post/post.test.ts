@@ -181,12 +181,22 @@ it('shows the files of the thread that an agent answers, however old its first m
   expect(prompts('Emil')[0]).toContain('<file name="Preise.csv"');
 });
 
-it('shows all files of a message', async () => {
-  const { engine, chatId, prompts } = roundScene();
-  const names = Array.from({ length: 10 }, (_, nr) => `Beleg-${nr}.txt`);
-  const files = await Promise.all(names.map((name) => upload(engine, chatId, name, '10 €')));
-  const ids = files.map(({ id }) => id);
-  engine.sendMessage(chatId, '@Emil was macht das zusammen?', ids);
+it('shows all files of a message, also in a thread that has many', async () => {
+  const { engine, chatId, prompts, store } = roundScene();
+  const send = async (name: string, text: string, threadId?: string) => {
+    const names = Array.from({ length: 10 }, (_, nr) => `${name}-${nr}.txt`);
+    const files = await Promise.all(names.map((name) => upload(engine, chatId, name, '10 €')));
+    const ids = files.map(({ id }) => id);
+    return engine.sendMessage(chatId, text, ids, { threadId });
+  };
+  const { id } = await send('Alt', 'Die Belege von 2025');
   await whenIdle(engine);
-  expect(prompts('Emil')[0]?.match(/<file name="Beleg/g)).toHaveLength(10);
+  for (let i = 0; i < 60; i++) putMessage(store, chatId, { text: `Notiz ${i}`, userId: OWNER_ID });
+  await send('Beleg', '@Emil was macht das zusammen?', id);
+  await whenIdle(engine);
+  expect(
+    prompts('Emil')
+      .at(-1)
+      ?.match(/<file name="Beleg/g),
+  ).toHaveLength(10);
 });

@@ -57,14 +57,20 @@ export function readCallResult(result: unknown): McpResult {
   };
 }
 
+/** A field that says which record an answer is about, such as "id", "deploymentId" or "file_name". */
+const IDENTIFYING = /(?:^|_)(?:id|name)$|(?:Id|ID|Name)$/;
+
 /**
  * Whether the only block is the error with which a service has refused the server's request. Some servers, such as
  * Notion's, pass it on like data. An object with an id or a name is data, for example a deployment that has failed.
  */
 function isErrorOfService([block, ...others]: readonly McpContent[]): boolean {
   const text = others.length === 0 ? block?.text : null;
-  const { id, name, object, status } = fields(typeof text === 'string' ? parseJson(text) : null);
-  return (id ?? name) === undefined && (object === 'error' || status === 'error');
+  const answer = fields(typeof text === 'string' ? parseJson(text) : null);
+  const { id, name, object, status } = answer;
+  // The errors of Notion name their request.
+  if (object === 'error') return (id ?? name) === undefined;
+  return status === 'error' && !Object.keys(answer).some((key) => IDENTIFYING.test(key));
 }
 
 export function readAnnotations(annotations: Fields): McpTool['annotations'] {

@@ -232,7 +232,7 @@ test('a failing source turns red, is queried less and less often, and goes on sh
 });
 
 test.each([
-  ['{"status":429,"object":"error","message":"Später"}', 'Fehler bei Lager: {"status":429'],
+  ['{"status":429,"object":"error","request_id":"r1"}', 'Fehler bei Lager: {"status":429'],
   ['{"status":"error","data":"<html>Bad gateway</html>"}', 'Fehler bei Lager: {"status":"error"'],
   ['Error: timed out', 'Statt Daten kam: Error: timed out'],
   ['Request failed with status code 502', 'Statt Daten kam: Request failed'],
@@ -247,7 +247,7 @@ test.each([
   // An object can have failed itself, and an app can say that its list is empty. Both are data.
   for (const data of [
     '{"items":[],"error":"1 übersprungen"}',
-    '{"id":"d1","status":"error"}',
+    '{"deploymentId":"d1","status":"error"}',
     'No failed orders',
   ]) {
     server.tools = [{ ...LIST, run: () => data }];

@@ -167,4 +167,7 @@ test('agents find an order that was deleted before many others came', () => {
   for (let nr = 61; nr <= 120; nr++) order(nr);
   expect(live.changesText('art_1', ada, 'orders')).toMatch(/^.* Frühere gibt es mit from: 51\n/);
   expect(live.changesText('art_1', ada, 'orders', 51)).toContain('nicht mehr darin: {"nr":1}\n');
+  // The agent must not conclude that nobody has deleted an order.
+  for (let nr = 121; nr <= 501; nr++) order(nr);
+  expect(live.changesText('art_1', ada, 'orders', 451)).toMatch(/^.* Was davor geschah, ist nicht mehr/);
 });

@@ -13,7 +13,7 @@ import { shareDaemon } from './support/shared-daemon.ts';
 
 const norvd = shareDaemon();
 
-test('an employee reads who sees a project and a sentence, and the owner what a newcomer sees', async () => {
+test('an employee reads who sees a sentence, a project and a department, and the owner what a newcomer sees', async () => {
   await norvd.ask('PUT', '/api/owner', { name: 'Renate' });
   const { agent } = await norvd.hire('Paula');
   const { phone } = await norvd.invite('Ines');
@@ -42,6 +42,8 @@ test('an employee reads who sees a project and a sentence, and the owner what a 
   await page.getByRole('textbox', { name: 'Name' }).fill('Meine Sachen');
   await button('Projekt anlegen').click();
   await page.getByRole('heading', { name: 'Meine Sachen' }).first().waitFor();
+  const departments = await openSettings(page, 'Abteilungen');
+  await departments.getByText('Alle im Team können das lesen: Renate.').waitFor();
 
   const owners = await openPage(`${norvd.url}/#/chats`);
   await owners.goto(`${norvd.url}/#/agents/${agent.id}`);

@@ -9,6 +9,7 @@ import { PlusIcon } from '../../ui/icons.ts';
 import { useDepartments } from '../../widgets/departments/departments.tsx';
 import { useFocusAfterMove } from '../../widgets/forms/move-button.tsx';
 import { type Actions, useActions } from '../../widgets/forms/use-actions.ts';
+import { ReadersLine } from '../../widgets/records/readers.tsx';
 import { SettingsGroup, SettingsList } from '../../widgets/records/settings.tsx';
 import { DashedNote } from '../../widgets/records/tools.tsx';
 import { DEPARTMENT_NAME_MAX, DepartmentRow, NONE, parentOptions } from './department-row.tsx';
@@ -52,7 +53,10 @@ export function DepartmentsSection() {
         )}
       </SettingsGroup>
       <SettingsGroup title="Neue Abteilung">
-        <NewDepartment departments={departments} actions={actions} />
+        <div className="grid grid-cols-[minmax(0,1fr)] gap-2">
+          <NewDepartment departments={departments} actions={actions} />
+          <ReadersLine of={{ type: 'department' }} />
+        </div>
       </SettingsGroup>
     </>
   );

@@ -1,6 +1,10 @@
+import { setTimeout as wait } from 'node:timers/promises';
+import type { CardOf } from '@norv/shared/records/cards';
+import type { Message } from '@norv/shared/records/message';
 import { OWNER_ID } from '@norv/shared/team/people';
 import { expect, test, vi } from 'vitest';
 import { workingChat } from '#services/chat-tools/testing.ts';
+import { distinctTitle } from './distinct-title.ts';
 
 /** A chat in which the agent makes these calls at once. */
 async function waitingFor(tool: string, inputs: object[]) {
@@ -67,6 +71,20 @@ test.each<[string, object[], string[]]>([
   ['pay', [service, service], [SERVICE, `noch einmal · ${SERVICE}`]],
 ])('open cards of %s with %j can be told apart', async (tool, inputs, titles) => {
   expect((await waitingFor(tool, inputs)).titles()).toEqual(titles);
+});
+
+test('a first card whose call comes again does not say that it would run once more', async () => {
+  const { engine, call, open, titles } = await waitingFor('pay', [service]);
+  await wait(2);
+  void call(service);
+  await vi.waitFor(() => expect(titles()).toHaveLength(2), { interval: 1 });
+  const [first, second] = open();
+  const again = (messageId = '') => {
+    const { card, chatId } = engine.store.message(messageId) as Message & { card: CardOf<'approval'> };
+    const title = first?.card.title ?? '';
+    return distinctTitle(engine, chatId, { ...card, title, stored: card.input, messageId });
+  };
+  expect([again(first?.id), again(second?.id)]).toEqual(open().map(({ card }) => card.title));
 });
 
 test('a title that was told from others also names the sum to which a person changes it', async () => {

@@ -15,19 +15,22 @@ export type NewCard = Pick<CardOf<'approval'>, 'tool' | 'title' | 'preview'> & {
 
 /**
  * Returns the title for the card of a call. If cards with the same title are open in the chat, each title begins with
- * an argument in which its call differs from the others, also those of the open cards. Without such an argument, the new
- * title says that the action would happen once more: a routine may ask again each morning for the payment that still
- * waits, and people would take the second card for the first. Call in the transaction that stores the card.
+ * an argument in which its call differs from the others, also those of the open cards. Without such an argument, the
+ * title of a later card says that the action would happen once more: a routine may ask again each morning for the
+ * payment that still waits, and people would take the second card for the first. Call in the transaction that stores the
+ * card.
  */
 export function distinctTitle(engine: Pick<Engine, 'store' | 'emit'>, chatId: string, call: NewCard): string {
-  const { title, stored } = call;
+  const { title, stored, messageId } = call;
+  // A card that the call takes over may be older than the others.
+  const asked = messageId && engine.store.message(messageId)?.created;
   const own = new Set<string>();
-  for (const { id, card } of cardsTitledAlike(engine, chatId, call)) {
+  for (const { id, card, created } of cardsTitledAlike(engine, chatId, call)) {
     const difference = differingArgument(stored, card.input);
     if (difference) own.add(difference);
     const others = differingArgument(card.input, stored);
     if (others && card.title === title) changeCard(engine, id, { ...card, title: `${others} · ${title}` });
-    if (!difference && !others) own.add('noch einmal');
+    if (!difference && !others && (!asked || created <= asked)) own.add('noch einmal');
   }
   return [...own, title].join(' · ');
 }

@@ -235,7 +235,7 @@ test.each([
   ['{"status":429,"object":"error","request_id":"r1"}', 'Fehler bei Lager: {"status":429'],
   ['{"status":"error","data":"<html>Bad gateway</html>"}', 'Fehler bei Lager: {"status":"error"'],
   ['Error: timed out', 'Statt Daten kam: Error: timed out'],
-  ['Request failed with status code 502', 'Statt Daten kam: Request failed'],
+  ['No answer: request failed', 'Statt Daten kam: No answer'],
   ['{"ok":false,"error":"rate limited"}', 'Statt Daten kam: {"ok":false,"error":"rate limited"}'],
 ])('an app that answers %s instead of its data has failed, and its last values stay', async (text, error) => {
   const { pick: _pick, ...source } = stock().source;
@@ -248,7 +248,7 @@ test.each([
   for (const data of [
     '{"items":[],"error":"1 übersprungen"}',
     '{"deploymentId":"d1","status":"error"}',
-    'No failed orders',
+    'There are no failed orders',
   ]) {
     server.tools = [{ ...LIST, run: () => data }];
     passSeconds(60);

@@ -40,8 +40,8 @@ import {
 } from './state.ts';
 
 const ERROR_MAX_CHARS = 300;
-/** A text that reports an error, such as "Request failed with status code 502", but not "No failed orders found". */
-const ERROR_TEXT = /^(?!\W*(?:no|keine?)\b).*\b(?:error|failed|fehler)\b/is;
+/** A text that reports an error, such as "No answer: request failed", but not "There are no failed orders". */
+const ERROR_TEXT = /(?<!\b(?:no|keine?)\b[^.,:;]{0,80})\b(?:error|failed|fehler)\b/i;
 const BACK_OFF_MAX = 16;
 /** After how many failures in a row people are told, which is about two and a half hours after the first one. */
 const TOLD_FAILURES = 5;

@@ -34,9 +34,10 @@ export function inTask(
   const recent = recentAttachments(engine, chatId, fromMessage);
   const isPlanned = ({ id }: Attachment) => planned.some((file) => file.id === id);
   const known = [...planned, ...recent.filter((file) => !isPlanned(file))];
+  // Of too many files, the first ones are left out.
   return copyForAgent(engine, taskFolder, [
-    ...namedFiles(engine, chatId, fromMessage, brief, known),
     ...known,
+    ...namedFiles(engine, chatId, fromMessage, brief, known),
   ]);
 }
 

@@ -1,6 +1,7 @@
 import { beforeAll, expect, test, vi } from 'vitest';
 import { type FakePage, openFakePage } from '../../../test/fakes/daemon/page.ts';
 import { api } from './api/index.ts';
+import { askDaemon } from './dead-connections.ts';
 import { RequestError } from './http.ts';
 
 // The answers are made by hand, because no daemon gives most of them: they come from proxies and broken connections.
@@ -37,6 +38,13 @@ test('an answer without JSON counts as empty, but an interrupted one is an error
   });
   answer.mockResolvedValueOnce(new Response(interrupted));
   await expect(api.state()).rejects.toThrow('Keine Antwort von norvd');
+});
+
+test('a sign-in page between browser and daemon does not count as the daemon', async () => {
+  answer.mockResolvedValueOnce(new Response('<?xml version="1.0"?><html><h1>WLAN im Hotel</h1></html>'));
+  await expect(askDaemon(AbortSignal.timeout(1000))).rejects.toThrow('Keine Antwort von norvd');
+  answer.mockResolvedValueOnce(Response.json({ version: '1.0.0' }));
+  await expect(askDaemon(AbortSignal.timeout(1000))).resolves.toBeUndefined();
 });
 
 test('queries leave out values that are not set', async () => {

@@ -49,6 +49,9 @@ test('an employee reads who sees a sentence, a project and a department, and the
   await owners.goto(`${norvd.url}/#/agents/${agent.id}`);
   await owners.getByRole('tab', { name: 'Gedächtnis' }).click();
   await owners.getByText('Alle im Team können das lesen: Ines.').waitFor();
+  await owners.getByRole('tab', { name: 'Anweisungen' }).click();
+  const forAllAgents = owners.locator('section', { hasText: 'Für alle Agenten' }).last();
+  await forAllAgents.getByText('Alle im Team können das lesen: Ines.').waitFor();
   await owners.goto(`${norvd.url}/#/projects`);
   await owners.getByRole('main').getByRole('button', { name: 'Neues Projekt' }).click();
   await owners.getByRole('button', { name: /^Eigenen Ordner wählen/ }).click();

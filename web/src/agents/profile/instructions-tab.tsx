@@ -60,7 +60,9 @@ export function InstructionsTab({ agent, files, reload }: InstructionsTabProps) 
           </>
         }
         action={<FileName>NORV.md</FileName>}
+        bodyClassName="grid gap-3"
       >
+        {isOwner && <ReadersLine of={{ type: 'agent', privateTo: null }} />}
         {files ? (
           <TextForm
             label="Für alle Agenten"

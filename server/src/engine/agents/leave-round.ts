@@ -288,13 +288,13 @@ export function partingFromTeam(engine: Engine, person: string): Parting {
   };
 }
 
-/** The live pages of projects in the person's own chats. The owner gets them when the person leaves the team. */
+/**
+ * The live pages of projects in the person's own chats, also of archived projects. The owner gets them when the person
+ * leaves the team.
+ */
 export function projectPagesOf(engine: Pick<Engine, 'store'>, person: string): Artifact[] {
-  const { store } = engine;
   const chats = new Set(chatsOnlyOf(engine, person));
-  return store
-    .liveArtifacts()
-    .filter(({ chatId, projectId }) => projectId && !store.projectArchived(projectId) && chats.has(chatId));
+  return engine.store.liveArtifacts().filter(({ chatId, projectId }) => projectId && chats.has(chatId));
 }
 
 /** The chats of a person that nobody else is in, also those with a deleted agent whose live pages go on. */

@@ -133,3 +133,26 @@ it('a page goes on when first its agent and then its person leaves', async () =>
   expect(store.liveArtifacts().map(({ id }) => id)).toEqual([shop]);
   expect(store.artifactsFor(OWNER_ID).map(({ title }) => title)).toEqual(['Bestellungen']);
 });
+
+it("the owner gets a colleague's page with its entries, also when its project was archived before", () => {
+  const { agent, engine, store } = testFolders();
+  agent('Chef', { id: CEO_ID });
+  const tom = inviteUser(engine, 'Tom');
+  const ada = agent('Ada');
+  const project = testProject(store, 'prj_shop', { name: 'Laden' });
+  const chatId = projectChat(engine, project, ada.id, tom).id;
+  const values = { id: 'art_1', agentId: ada.id, chatId, title: 'Laden', path: '/1', bytes: 1 };
+  store.createArtifact({ ...values, kind: 'html' });
+  engine.live.enable('art_1', normalizeSchema({ datasets: { orders: {} } }));
+  writeDataset(engine.live, 'art_1', 'orders', 'append', 'Tisch', { origin: 'webhook', actor: 'webhook' });
+  store.archiveProject(project);
+
+  expect(lossesFor(engine, partingFromTeam(engine, tom), OWNER_ID).ends).toEqual([]);
+  removeUser(engine, tom);
+  expect(store.artifactsFor(OWNER_ID).map(({ id }) => id)).toEqual(['art_1']);
+  expect(engine.live.values('art_1')).toEqual({ orders: ['Tisch'] });
+  const conversation = store.norvChat(null, OWNER_ID)?.id ?? '';
+  expect(store.messages(conversation).map(({ text }) => text)).toEqual([
+    'Die Live-Seite „Laden“ von Tom gehört jetzt dir.',
+  ]);
+});

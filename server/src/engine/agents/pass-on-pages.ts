@@ -52,13 +52,16 @@ function passOnPage(engine: Engine, artifactId: string, person: string): void {
   attempt('Live-Seite ins Gedächtnis aufnehmen', () => memory.indexArtifact(page.id));
 }
 
-/** The owner's chat about the project with an agent of the page, or else their conversation with the CEO. */
+/**
+ * The owner's chat about the project with an agent of the page. If there can be none, for example because the project
+ * is archived, it is their conversation with the CEO.
+ */
 function ownersChat(engine: Engine, page: Artifact): string | null {
   const { store, live } = engine;
   const agent = live
     .members(page)
     .find(({ agentId }) => !isCeo(agentId) && store.agent(agentId)?.visibility !== 'private');
-  return agent && page.projectId
+  return agent && page.projectId && !live.isResting(page)
     ? projectChat(engine, page.projectId, agent.agentId, OWNER_ID).id
     : (store.norvChat(null, OWNER_ID)?.id ?? null);
 }

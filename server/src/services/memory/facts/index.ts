@@ -11,7 +11,7 @@ import { errorText } from '@norv/shared/errors';
 import type { Agent } from '@norv/shared/records/agent';
 import { ENTERED_BY_PERSON, MEMORY_ENTRY_KINDS, type MemoryEntry } from '@norv/shared/records/memory';
 import type { Timestamp } from '@norv/shared/records/timestamp';
-import { IMPORT_SOURCE_REF, isUserId } from '@norv/shared/team/people';
+import { IMPORT_SOURCE_REF, isUserId, OWNER_ID } from '@norv/shared/team/people';
 import { canRead, readersOf } from '@norv/shared/team/readers';
 import { ofAgent } from '@norv/shared/text';
 import { HttpError } from '#base/http-error.ts';
@@ -479,6 +479,11 @@ export class Facts {
     const { store, config } = this.#engine;
     const isShared = hasFact(config.memory('norv', null), fact.text);
     if (isShared) return { note: `${done}. Im gemeinsamen Wissen steht der Satz noch.` };
+    // Only the owner takes back shared knowledge.
+    const isOwners = !fact.userId && fact.scope === 'norv';
+    if (isOwners && hasFact(config.memory('person', null, OWNER_ID), fact.text)) {
+      return { note: `${done}. In deinem Gedächtnis steht der Satz noch.` };
+    }
     // Members can't change the memory of a shared agent.
     const agent = fact.agentId && !store.archived(fact.agentId) ? store.agent(fact.agentId) : null;
     const isAgents =

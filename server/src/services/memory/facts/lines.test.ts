@@ -107,15 +107,21 @@ test('a sentence that a person moves to their own memory with two cards stays th
   expect(prompt(by, person)).toContain(FEST);
 });
 
-test('people read that a sentence which they correct or forget for themselves is still shared knowledge', () => {
+test('people read that a sentence which they correct or forget is still in their own or the shared memory', () => {
   const { memory, config } = withFest();
-  const own = (text: string) =>
-    memory.createFact({ scope: 'norv', kind: 'fact', text, sourceType: 'remember', userId: OWNER_ID });
+  const say = (text: string, userId: string | null) =>
+    memory.createFact({ scope: 'norv', kind: 'fact', text, sourceType: 'remember', userId });
+  const own = (text: string) => say(text, OWNER_ID);
   config.remember('norv', null, FEST, 'human', 'Gemerkt');
   const note = 'Im gemeinsamen Wissen steht der Satz noch.';
   expect(memory.markWrong(own(FEST).id, 'Das Fest ist im Juli').note).toBe(`Berichtigt. ${note}`);
   expect(memory.forget(own(FEST).id).note).toBe(`Vergessen. ${note}`);
   expect(memory.forget(own('Mag Tee').id).note).toBeUndefined();
+
+  config.remember('person', null, 'Mag Saft', 'human', 'Gemerkt', OWNER_ID);
+  expect(memory.forget(say('Mag Saft', null).id).note).toBe(
+    'Vergessen. In deinem Gedächtnis steht der Satz noch.',
+  );
 });
 
 describe.each(['owner', 'member', 'round', 'private agent'] as const)('a sentence of %s', (place) => {

@@ -8,6 +8,7 @@ import type { Chat } from '@norv/shared/records/chat';
 import type { ChunkSource } from '@norv/shared/records/memory';
 import type { Message } from '@norv/shared/records/message';
 import type { Task } from '@norv/shared/records/task';
+import { cut } from '@norv/shared/text';
 import { messageTimeText } from '#base/time/berlin-time.ts';
 import { previewText } from '#services/approval/ceo/prompt-blocks.ts';
 import { shortText } from '#services/files/attachments/prompt.ts';
@@ -19,6 +20,8 @@ import { heading } from './heading.ts';
 
 /** Answers of at least this length get a vector even if the question was short. */
 const ANSWER_EMBED_MIN = 80;
+/** The most characters of an approved action. The content of sent files comes last, and has no words. */
+const APPROVED_MAX = 15_000;
 /** The most messages before a question that are archived with it. */
 const EARLIER_MAX = 50;
 
@@ -99,7 +102,7 @@ export function turnSource(
 function archivedWords(message: Message): string {
   const { card } = message;
   if (!isApproved(message) || card?.type !== 'approval') return shortText(message);
-  return `Freigegeben: ${card.title}\n${previewText(card.preview)}`;
+  return `Freigegeben: ${card.title}\n${cut(previewText(card.preview), APPROVED_MAX)}`;
 }
 
 /** Whether the message is the card of an approved action that reaches outside. */

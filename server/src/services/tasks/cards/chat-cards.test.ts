@@ -199,11 +199,15 @@ test('the words of an approved mail are found again, and those of a rejected one
   const mail = (text: string) => approval({ preview: { kind: 'text', text } }).id;
   decide(mail('Der Uhu kostet 1.480 €'), { decision: 'approve' });
   decide(mail('Der Dachs kostet 320 €'), { decision: 'reject' });
+  const file = Array.from({ length: 50_000 }, (_, nr) => nr.toString(36)).join('');
+  decide(mail(`Anbei die Rechnung\nattachments: ${file}`), { decision: 'approve' });
   const find = async (word: string) =>
     (await engine.memory.search(word, { userId: mia })).map(({ text }) => text);
   for (const _beforeAndAfter of [1, 2]) {
     expect(await find('1480')).toEqual([expect.stringContaining('Freigegeben: Seite anlegen')]);
     expect(await find('Dachs')).toEqual([]);
     await engine.memory.rebuild();
+    // The content of a sent file has no words.
+    expect(engine.memory.chunks.size).toBeLessThan(20);
   }
 });

@@ -383,6 +383,21 @@ it('a page outside of the viewer has all entries of a long list', async () => {
   expect([await count('download'), await count('bridge=12345678')]).toEqual([501, 500]);
 });
 
+it.each([
+  ["norv.subscribe('prices', draw)", ['prices']],
+  ["norv.set('prices', 1); for (const name in LISTS) norv.subscribe(name, draw)", ['prices', 'intern']],
+  ["norv.subscribe('*', draw); draw(norv.data('prices'))", ['prices', 'intern']],
+])('a downloaded page with %s has only the data that it can show', async (script, expected) => {
+  const { server } = await withChat();
+  const schema = { datasets: { prices: {}, intern: {} } };
+  const { id } = await saveLivePage(server.engine, schema, { content: `<script>${script}</script>` });
+  for (const name of ['prices', 'intern'])
+    writeDataset(server.engine.live, id, name, 'set', 'Maier zahlt nie', { origin: 'agent', actor: null });
+  const { body } = await raw(server, `/api/artifacts/${id}/raw?download`);
+  const embedded = JSON.parse(/id="norv-data">(.*?)<\/script>/.exec(String(body))?.[1] ?? '{}');
+  expect(Object.keys(embedded.data)).toEqual(expected);
+});
+
 it('a deleted artifact is reported as deleted to those who could see it', async () => {
   const { server, agent, chat } = await withChat();
   const { store } = server.engine;

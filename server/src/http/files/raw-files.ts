@@ -11,6 +11,7 @@ import { ATTACHMENT_MAX } from '#services/files/attachments/index.ts';
 import { bridgeBoot } from '#services/live/bridge/boot.ts';
 import { injectBridge } from '#services/live/bridge/inject.ts';
 import { withOlder } from '#services/live/datasets/older.ts';
+import { copiedDatasets } from '#services/live/share/page-datasets.ts';
 import { openProjectFile } from '#services/projects/page.ts';
 import { openTaskFile } from '#services/tasks/files.ts';
 import { mustBePaired } from '../access/index.ts';
@@ -312,7 +313,8 @@ async function artifactPage({ http, response, id, user, query }: FileCall): Prom
   let body = isPage && !asWritten ? renderWithKit(content) : content;
   if (isPage && !asWritten && artifact.live && artifact.schema) {
     const datasets = nonce ? live.datasets(id) : withOlder(store, id, live.datasets(id));
-    const boot = bridgeBoot(id, artifact.schema, datasets, nonce, http.engine.now());
+    const embedded = download ? copiedDatasets(content, datasets) : datasets;
+    const boot = bridgeBoot(id, artifact.schema, embedded, nonce, http.engine.now());
     body = injectBridge(body, boot, { sealed });
   }
   if (nonce) live.noteDelivery(nonce, id, sealed && artifact.live === true && !asWritten);

@@ -1,5 +1,6 @@
 /** Finds out which datasets a page shows. A new link gives out only those, unless a person chooses others. */
 
+import type { LiveDataset } from '@norv/shared/records/live';
 import { HttpError } from '#base/http-error.ts';
 import type { Engine } from '#engine/index.ts';
 import { blocks } from '#services/artifacts/check/tags.ts';
@@ -18,6 +19,8 @@ const IN_ATTRIBUTE = new RegExp(`\\bdata-[\\w-]{1,100}=["'](${NAME})["']`, 'g');
 /** A name for which a page asks the bridge. */
 const ASKED = new RegExp(`\\bnorv\\??\\.(?:data|subscribe|freshness|set)\\(\\s*(["'\`])(${NAME})\\1`, 'g');
 const READS_ALL = /\bnorv\.(?:data\(\s*\)|subscribe\(\s*["'`]\*)/;
+/** A call that reads datasets whose names are not written in it, such as `norv.data(name)`. */
+const READS_ANY = /\bnorv\??\.(?:data|subscribe)\(\s*(?:["']\*|(?!["'\s]))/;
 
 /** Returns the datasets that the current version of the page shows. Empty if its file cannot be read. */
 export function pageDatasets({ artifacts }: Pick<Engine, 'artifacts'>, artifact: LiveArtifact): string[] {
@@ -42,6 +45,16 @@ export function shownByPage(source: string, datasets: readonly string[]): string
   for (const [, name] of source.matchAll(IN_ATTRIBUTE)) named.add(name);
   const shown = datasets.filter((name) => named.has(name));
   return shown.length === 0 && READS_ALL.test(source) ? [...datasets] : shown;
+}
+
+/**
+ * Returns the datasets for a saved copy of the page. People send copies to customers, who must not find in the file what
+ * the page doesn't show. If the source leaves open which datasets the page reads, the copy gets all.
+ */
+export function copiedDatasets(source: string, datasets: readonly LiveDataset[]): readonly LiveDataset[] {
+  const names = datasets.map(({ name }) => name);
+  const shown = READS_ANY.test(source) ? [] : shownByPage(source, names);
+  return shown.length > 0 ? datasets.filter(({ name }) => shown.includes(name)) : datasets;
 }
 
 /** Returns the names for which a page asks although no dataset has them. The page stays empty there. */

@@ -99,8 +99,8 @@ function timeCell(time: string): string {
 }
 
 /**
- * Builds the CSV file. It begins with a byte order mark, so that spreadsheets read it as UTF-8, and a German Excel needs
- * semicolons between the cells.
+ * Builds the CSV file. It begins with a byte order mark, so that spreadsheets read it as UTF-8, and a German Excel
+ * needs semicolons between the cells.
  */
 function csv(rows: readonly ApprovalLogRow[]): string {
   const lines = [COLUMNS.map(([head]) => head), ...rows.map((row) => COLUMNS.map(([, cell]) => cell(row)))];

@@ -599,6 +599,6 @@ export const CURRENT: readonly Migration[] = [
       AND older_lists.app_bound = 1;
   DELETE FROM artifact_data WHERE name LIKE '~older:%';
   DROP TABLE older_lists;`,
-  // 92: the lists show notices about tasks. Earlier ones were left out, and most of them say why a task was blocked then.
+  // 92: the lists show notices about tasks. Earlier ones were left out, and most say why a task was blocked then.
   'UPDATE messages SET notice = 3 WHERE notice = 1 AND task_id IS NOT NULL;',
 ];

@@ -6,8 +6,8 @@
  * that tells people why there is none. So nothing is lost or done twice, whenever the daemon is stopped.
  *
  * Keep in mind:
- * - A start takes its entries when the turn begins, and settles only those that still exist at its end: another turn may
- *   have told a decision meanwhile, and a person may have stopped the chat.
+ * - A start takes its entries when the turn begins, and settles only those that still exist at its end: another turn
+ *   may have told a decision meanwhile, and a person may have stopped the chat.
  * - The first word waits for what `onRead` writes, so it is part of another commit.
  * - The due times of routines, tasks and rounds have lists of their own.
  */
@@ -71,8 +71,8 @@ export class WaitingTurns {
   }
 
   /**
-   * Stores an entry, and starts its turn after the commit. Call in the transaction that stores the cause. Pass `isNeeded`
-   * as false if it will probably be dropped in a moment: then its turn starts at the next tick.
+   * Stores an entry, and starts its turn after the commit. Call in the transaction that stores the cause. Pass
+   * `isNeeded` as false if it will probably be dropped in a moment: then its turn starts at the next tick.
    */
   add(entry: Omit<NewWaitingTurn, 'created'> & { created?: string }, { isNeeded = true } = {}): void {
     const { store, now } = this.#engine;
@@ -147,9 +147,9 @@ export class WaitingTurns {
   }
 
   /**
-   * Call before the turns of an agent are stopped because it leaves. Where others can take over, they get what the agent
-   * has not begun. People read of the rest in their conversation with the CEO, because the lists no longer show the
-   * agent's chats.
+   * Call before the turns of an agent are stopped because it leaves. Where others can take over, they get what the
+   * agent has not begun. People read of the rest in their conversation with the CEO, because the lists no longer show
+   * the agent's chats.
    */
   release(agentId: string): void {
     const { store } = this.#engine;
@@ -450,8 +450,9 @@ export class WaitingTurns {
   // What people read
 
   /**
-   * Says why entries wait whose agent has said nothing for some minutes since `queuedAt`, in epoch milliseconds. The turn
-   * may stand in its chat's queue, or wait for a computer, files or the model. A round may have been paused meanwhile.
+   * Says why entries wait whose agent has said nothing for some minutes since `queuedAt`, in epoch milliseconds. The
+   * turn may stand in its chat's queue, or wait for a computer, files or the model. A round may have been paused
+   * meanwhile.
    */
   #waitInQueue(entries: readonly WaitingTurn[], queuedAt: number, look: Look): void {
     const [first] = entries;

@@ -77,8 +77,8 @@ function unwrittenAnswer({ store }: Engine, { answerId }: WaitingTurn): string |
 }
 
 /**
- * Moves an answer that was opened earlier below the lines that have said since then why the work waits. Otherwise people
- * would read last that nothing has been done yet.
+ * Moves an answer that was opened earlier below the lines that have said since then why the work waits. Otherwise
+ * people would read last that nothing has been done yet.
  */
 export function showAsNew(engine: Engine, answerId: string): void {
   const message = engine.store.moveToEnd(answerId);

@@ -17,8 +17,8 @@ export type NewCard = Pick<CardOf<'approval'>, 'tool' | 'title' | 'preview'> & {
  * Returns the title for the card of a call. If cards with the same title are open in the chat, each title begins with
  * an argument in which its call differs from the others, also those of the open cards. Without such an argument, the
  * title of a later card says that the action would happen once more: a routine may ask again each morning for the
- * payment that still waits, and people would take the second card for the first. Call in the transaction that stores the
- * card.
+ * payment that still waits, and people would take the second card for the first. Call in the transaction that stores
+ * the card.
  */
 export function distinctTitle(engine: Pick<Engine, 'store' | 'emit'>, chatId: string, call: NewCard): string {
   const { title, stored, messageId } = call;

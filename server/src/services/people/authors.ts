@@ -21,8 +21,8 @@ export function withPeopleNames<Entry extends HistoryEntry>(
 
 /**
  * Returns a function that replaces the names of agents which the reader doesn't see, also of archived ones. Commits and
- * branches hold only names, so a name that a visible agent has, too, stays. An agent's first name counts as well, because
- * older commits keep it when the agent gets another one.
+ * branches hold only names, so a name that a visible agent has, too, stays. An agent's first name counts as well,
+ * because older commits keep it when the agent gets another one.
  */
 export function agentNamesFor(store: Store, reader: Principal): (name: string) => string {
   const agents = arrayStatement<[id: string, name: string]>(

@@ -48,8 +48,8 @@ export function shownByPage(source: string, datasets: readonly string[]): string
 }
 
 /**
- * Returns the datasets for a saved copy of the page. People send copies to customers, who must not find in the file what
- * the page doesn't show. If the source leaves open which datasets the page reads, the copy gets all.
+ * Returns the datasets for a saved copy of the page. People send copies to customers, who must not find in the file
+ * what the page doesn't show. If the source leaves open which datasets the page reads, the copy gets all.
  */
 export function copiedDatasets(source: string, datasets: readonly LiveDataset[]): readonly LiveDataset[] {
   const names = datasets.map(({ name }) => name);

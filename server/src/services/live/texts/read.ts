@@ -161,7 +161,7 @@ export function changesText(
   ].join('\n');
 }
 
-/** Who has changed a dataset if neither an agent nor a person is known. */
+/** The words for the author of a change if neither an agent nor a person is known. */
 const WRITERS: Readonly<Record<LiveOrigin, string>> = {
   agent: 'ein Agent',
   user: 'ein Mensch',

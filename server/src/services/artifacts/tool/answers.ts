@@ -51,7 +51,7 @@ export interface LiveFacts {
   schedules: readonly string[];
   /** Triggers that a person has paused, also under a former name. */
   paused: readonly string[];
-  /** For a new page: the agent's other pages that have a webhook or a read-only link. */
+  /** For a new page: the other pages of the agent and of the chat that have a webhook or a read-only link. */
   connected: readonly Artifact[];
 }
 
@@ -80,7 +80,7 @@ export function liveHint({ schema }: Artifact, facts: LiveFacts): string {
     paused.length > 0 &&
       ` Pausiert: Trigger ${quoted(paused)} — einschalten kann das nur der Nutzer, unter „Live“ über der Seite.`,
     connected.length > 0 &&
-      ` Nur an ${joinNames(connected)} hängt ein Webhook oder Nur-lesen-Link. Soll die neue Seite eine davon ersetzen, dann bau stattdessen diese um: Hier kommt sonst keine Bestellung an.`,
+      ` Nur an ${joinNames(connected)} hängt ein Webhook oder Nur-lesen-Link. Soll die neue Seite eine davon ersetzen, dann bau stattdessen diese um, oder bitte ihren Pfleger mit \`artifact_ask\` darum: Hier kommt sonst keine Bestellung an.`,
   ]
     .filter(Boolean)
     .join('');

@@ -178,7 +178,11 @@ async function liveFacts(
   const triggers = live.triggerStates(live.artifact(artifact.id));
   const schedules = triggers.filter(({ needsApproval, isObservers }) => needsApproval && isObservers);
   const paused = triggers.filter((trigger) => trigger.paused && trigger.origin === 'agent');
-  const others = created ? live.artifactsOf(agentId, live.artifactPrincipal(artifact)) : [];
+  // In a round, people also ask an agent to improve the page of another one there.
+  const isKnown = (page: Artifact) =>
+    page.chatId === artifact.chatId ||
+    (live.isMember(page, agentId) && !live.isForeignArtifact(page, artifact.chatId));
+  const others = created ? store.liveArtifacts().filter(isKnown) : [];
   return {
     unknown: unknownDatasets(source, names),
     empty,

@@ -189,6 +189,20 @@ it('tells the agent of a new page where customers go on sending their orders', a
   expect(await call({ id, content: html('2'), schema })).not.toContain('Webhook');
 });
 
+it('tells the agent of a new page in a round where the orders for a colleague there go', async () => {
+  const { store, agent, engine, call, toolFor } = scene();
+  const bea = testAgent(store, { name: 'Bea' }).agent.id;
+  const chatId = testRound(store, OWNER_ID, [], [agent.id, bea]);
+  const values = { id: 'art_bea', agentId: bea, chatId, title: 'Laden', path: '/1', bytes: 1 };
+  store.createArtifact({ ...values, kind: 'html' });
+  const schema = { datasets: { orders: {} } };
+  engine.live.enable('art_bea', schema);
+  configureHook(engine.share, 'art_bea', { dataset: 'orders', mode: 'append' }, OWNER_ID);
+  const page = { title: 'Laden', content: html('1'), schema };
+  expect(await toolFor({ chatId })(page)).toContain(' Nur an „Laden“ (id art_bea) hängt');
+  expect(await call(page)).not.toContain('Webhook');
+});
+
 it.each([
   [{}, 'Kein Inhalt: gib content an.'],
   [{ title: 5, id: {}, file: [], change: 1, content: '<p>' }, 'Nicht gespeichert: Titel fehlt'],

@@ -36,9 +36,10 @@ const RANGE = /\d{1,9}\. +[-+*](?: +\d{1,9}\.| *\d*$)/y;
 /**
  * An item whose mark is a sign: "+ 190 € MwSt.", "+ 0,2 mm", and "- 50 € Rabatt" or "* 3 Monate" with the result
  * "= 950 €" in the next line. A star before a word only begins an item, unless it marks a note: "* inkl. MwSt." above
- * "** zzgl. Pfand".
+ * "** zzgl. Pfand". Before a date of birth, the star stands for it: "* 12. Mai 1940, † 3. Januar 2026".
  */
-const SIGN = /^(?:\+ +[*_]*(?:€ *)?\d|(?:[-+]|\*(?= +\d)) .*\n(?:> ?)*[*_]*=[\s\d]|\* [^\n]*\n *\*\* )/s;
+const SIGN =
+  /^(?:\+ +[*_]*(?:€ *)?\d|(?:[-+]|\*(?= +\d)) .*\n(?:> ?)*[*_]*=[\s\d]|\* [^\n]*\n *\*\* |\* +\d.*† *\d)/s;
 
 /** An item whose mark is a sign if a list beside it has the other sign, as in "+ Silvaner" above "- Riesling". */
 const SIGNED = /^[-+] +\S/;

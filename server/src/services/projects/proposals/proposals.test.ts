@@ -138,6 +138,15 @@ test('a project is proposed although another person, or another parent project, 
   expect(card().card.parentId).toBe('prj_haus');
 });
 
+test("a member gets no card for a folder on the owner's Mac, which only the owner could accept", async () => {
+  const { store, propose, card, ada, projects } = scene();
+  projects.macFolderPossible = () => true;
+  const chat = store.newChat(ada.agent.id, null, store.addUser('Mia'));
+  expect(await propose({ folder: '~/x/y' }, { ...ada, chat })).toContain('schlag es ohne Ordner vor');
+  await propose({ folder: '~/x/y' });
+  expect(card().card.macFolder).toBe('~/x/y');
+});
+
 test('an accepted proposal creates one project, and the work begins in a new chat there', async () => {
   const { store, propose, card, decide, ada, ben, projects, engine } = scene();
   await propose({ members: ['Ben'], kickoff: 'Leg los' });

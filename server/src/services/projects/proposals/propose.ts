@@ -6,6 +6,7 @@ import type { ProjectProposalCard } from '@norv/shared/records/cards';
 import type { Chat } from '@norv/shared/records/chat';
 import { PROJECT_DEPTH_MAX, type Project } from '@norv/shared/records/project';
 import { departmentPath } from '@norv/shared/team/departments';
+import { isOwner, isUserId } from '@norv/shared/team/people';
 import { cleanName, cut, singleLine, truncate, unescapeNewlines } from '@norv/shared/text';
 import { MAX_TOOL_DESCRIPTION } from '#base/mcp/index.ts';
 import { schema, text } from '#base/mcp/schema.ts';
@@ -219,7 +220,7 @@ function checked(
   const withRole = [lead, ...found].filter(({ visibility }) => visibility !== 'private');
 
   const folder = asText(args.folder).trim();
-  const folderRefusal = folder && refuseFolder(engine, folder, parent);
+  const folderRefusal = folder && refuseFolder(engine, chat, folder, parent);
   if (folderRefusal) return folderRefusal;
   const briefing = cleanText(args.briefing);
   if (briefing.length > BRIEFING_MAX) return `Briefing zu lang (max. ${BRIEFING_MAX} Zeichen).`;
@@ -268,9 +269,19 @@ function parentFrom(
     : parent;
 }
 
-function refuseFolder({ projects }: ProposalsEngine, folder: string, parent: Project | null): string | null {
+function refuseFolder(
+  { projects, store }: ProposalsEngine,
+  chat: Chat,
+  folder: string,
+  parent: Project | null,
+): string | null {
   if (!projects.macFolderPossible()) {
     return 'Ordner auf dem Mac gehen nur, wenn Norvd auf dem Mac läuft — schlag das Projekt ohne Ordner vor (auf dem Server).';
+  }
+  // The folder would lie on the owner's Mac, so a member could never accept the card.
+  const person = store.principalOf(chat.id);
+  if (isUserId(person) && !isOwner(person)) {
+    return 'Der Mac gehört dem Besitzer, und nur er macht aus einem Ordner dort ein Projekt — schlag es ohne Ordner vor.';
   }
   if (!/^~?\//.test(folder)) return 'Ordner bitte als Pfad, z. B. ~/Projekte/3D-Druck.';
   return parent ? 'Ein Mac-Ordner geht nur als eigenes Projekt, nicht als Unterprojekt.' : null;

@@ -257,7 +257,7 @@ export interface SyncResult {
   kept: { folder: string; paths: string[] } | null;
   /** The git refs in the mirror that keep what an agent has stashed or committed on another branch. */
   setAside: string[];
-  /** The branches on which the agents worked and which the device has now, if the person has switched meanwhile. */
+  /** The branches on which the agents worked and which the device has now, if either side has switched meanwhile. */
   switched?: { from: string; to: string };
   /** The number of commits by which the device's folder was fast-forwarded. */
   forwarded: number;

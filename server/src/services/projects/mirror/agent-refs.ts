@@ -25,6 +25,12 @@ export function isAgentsWork(path: string, entry: ManifestEntry | null): boolean
   return canStay && entry !== null && Date.now() / 1000 - entry[1] < KEPT_S;
 }
 
+/** Returns the branch that the mirror is on. Null if it has no repository, or is on a commit without a branch. */
+export function currentBranch(mirror: string): string | null {
+  const head = readInside(join(mirror, '.git/HEAD'), mirror, mirror, FILE_MAX)?.toString() ?? '';
+  return /^ref: refs\/heads\/(\S{1,250})/.exec(head)?.[1] ?? null;
+}
+
 /**
  * Gives the agents' stashes and branches names that survive the update of the repository. Returns these names. `remote`
  * has the entries of the device's `.git`, and `local` those of the mirror's.
@@ -38,10 +44,10 @@ export function keepAgentRefs(mirror: string, remote: Entries, local: Entries): 
     return local.has(path) && !remote.has(path);
   };
   const found = new Map<string, string>();
-  const current = /^ref: (\S+)/.exec(read('HEAD'))?.[1];
+  const current = currentBranch(mirror);
   for (const [path, entry] of local) {
     // The files of the branch that is checked out arrive on the device as changes.
-    const isBranch = path.startsWith('refs/heads/') && path !== current;
+    const isBranch = path.startsWith('refs/heads/') && path !== `refs/heads/${current}`;
     if (!entry || sameEntry(entry, remote.get(path) ?? undefined) || found.size >= REFS_MAX) continue;
     if (isBranch || path === STASH) found.set(read(path).trim(), path.slice(path.lastIndexOf('/') + 1));
     // Each line of the log has the hashes before and after an entry. Git finds all stashes but the newest only here.

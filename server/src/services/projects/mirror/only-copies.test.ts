@@ -457,6 +457,21 @@ test('a chat reads on which branch the work has landed if the person has switche
   expect(await mirror.afterRun(ID, 'tsk_1')).toBe('1 Datei in MacBook zurückgeschrieben.');
 });
 
+test('a chat reads that the work of an agent on another branch has landed on the branch of the laptop', async () => {
+  const { app, sync, mirror, inMirror } = mirrored({ 'a.txt': 'v0' });
+  git(app, 'init', '-q', '-b', 'main');
+  git(app, 'add', '.');
+  git(app, 'commit', '-qm', 'first');
+  await sync();
+  git(inMirror, 'switch', '-qc', 'fix/preise');
+  writeFiles(inMirror, { 'a.txt': 'on the branch' });
+  expect(await mirror.afterRun(ID)).toContain(
+    'gearbeitet wurde auf fix/preise, und auf MacBook liegen die Änderungen jetzt auf main.',
+  );
+  writeFiles(inMirror, { 'a.txt': 'on main' });
+  expect(await mirror.afterRun(ID)).not.toContain('Branch');
+});
+
 test('a file that the laptop cannot read for a while stays in the mirror, and is named', async () => {
   const { app, device, sync, mirror, mirrorHas, onDevice, inMirror } = mirrored({
     'a.txt': 'v0',

@@ -17,6 +17,7 @@ import {
   safeRel,
 } from '#services/node/project-folders/mirror-files.ts';
 import type { DeviceManifest, FolderRequests, MirrorEntry } from '#services/node/project-folders/types.ts';
+import { currentBranch } from './agent-refs.ts';
 import { baselineFor, onBothSides } from './baseline.ts';
 import {
   agreedFiles,
@@ -97,6 +98,8 @@ export async function syncWithDevice(
   const rejected = new Set<string>();
   // Each comparison of a large folder takes some milliseconds.
   const slices = new Slices();
+  // The agent's branch, of which the update of the mirror's repository leaves only the files.
+  const agentsBranch = currentBranch(mirror);
   if (job.mode === 'full') {
     if (job.forward) result.forwarded = await fastForward(job, state);
     const { isComplete, setAside } = await pullRepository(job);
@@ -154,7 +157,8 @@ export async function syncWithDevice(
     result,
   };
   const branch = mode === 'full' ? (git?.branch ?? (git?.head ? NO_BRANCH : null)) : state.branch;
-  if (state.branch && branch && state.branch !== branch) result.switched = { from: state.branch, to: branch };
+  const from = state.branch === branch ? (agentsBranch ?? branch) : state.branch;
+  if (from && branch && from !== branch) result.switched = { from, to: branch };
   const settled = await writeBack(transfer, plan);
   const foldersAt = mode === 'full' ? new Date().toISOString() : state.foldersAt;
   // Git has no empty folders.

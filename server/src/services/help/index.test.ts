@@ -119,6 +119,7 @@ it.each([
 it.each([
   ['Gehen meine Daten an Anthropic?', 'Ja, an den Anbieter, dessen Modell gerade antwortet.'],
   ['Wer sieht mein Projekt?', 'Projekte gehören allen Menschen im Team'],
+  ['Was sieht ein neuer Mitarbeiter?', 'Wer neu dazukommt, sieht auch die alten'],
   ['Kann meine Chefin meine Chats lesen?', 'Technisch sicher vor ihm sind deine aber nicht'],
   ['Kann Birgit hier mitlesen?', 'Technisch sicher vor ihm sind deine aber nicht'],
   ['Ist mein Gespräch mit dem CEO geheim?', 'Technisch sicher vor ihm sind deine aber nicht'],

@@ -15,6 +15,7 @@ test.each([
   `item.setAttribute('onclick', \`remove('\${order.id}')\`)`,
   '$("#list").html(order.note)',
   "$('#list').append('<li>' + order.note)",
+  `marker.bindPopup(\`<b>\${order.name}</b>\`)`,
   'h("p", { dangerouslySetInnerHTML: { __html: order.note } })',
 ])('a page puts data into HTML with %s', (script) => {
   expect(linesOf(`<ul></ul>\n<script>\n${script}\n</script>`)).toEqual([3]);

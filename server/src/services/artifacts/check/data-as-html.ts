@@ -17,8 +17,8 @@ const BECOMES_HTML = new RegExp(
     /\binsertAdjacentHTML\s*\([^,()]{0,100},/,
     /\b(?:document\s*\.\s*write(?:ln)?|createContextualFragment|parseFromString|setHTMLUnsafe)\s*\(/,
     /\.html\s*\(/,
-    // Libraries also read a text as HTML if it begins like a tag.
-    /(?:\$|\bjQuery|\.(?:append|prepend|after|before|replaceWith))\s*\(\s*(?=["'`]\s*<)/,
+    // Libraries also read a text as HTML if it begins like a tag, for example in the labels of a map.
+    /(?:\$|\bjQuery|\.(?:append|prepend|after|before|replaceWith|bindPopup|bindTooltip))\s*\(\s*(?=["'`]\s*<)/,
   ]
     .map(({ source }) => source)
     .join('|'),

@@ -59,6 +59,7 @@ it('collects each plain value once', () => {
 
 it.each([
   ['GITHUB_PAT', '', true],
+  ['MYSQL_PWD', '', true],
   ['SLACK_WEBHOOK_URL', '', true],
   ['DATABASE_URL', ' postgres://u:p@db ', true],
   ['DATA_PATH', 'postgres://db', false],

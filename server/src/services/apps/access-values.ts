@@ -43,7 +43,7 @@ const SECRET_VALUES: readonly RegExp[] = [
 ];
 
 const SECRET_PATTERN = /KEY|TOKEN|SECRET|PASS|AUTH|CREDENTIAL|PRIVATE|SESSION|COOKIE|BEARER/i;
-const SECRET_NAME_EXTRA = /(?:^|_)(?:PAT|DSN)$|WEBHOOK/i;
+const SECRET_NAME_EXTRA = /(?:^|_)(?:PAT|DSN|PWD|PW)$|WEBHOOK/i;
 
 const FLAG =
   /--?(?!(?:no|skip|disable|without)[-_])(?:[a-z0-9]+[-_])*(?:token|apikey|key|password|passwd|pass|secret|auth|bearer|pat|dsn|accesstoken|clientsecret)/

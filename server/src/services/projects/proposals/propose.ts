@@ -6,11 +6,12 @@ import type { ProjectProposalCard } from '@norv/shared/records/cards';
 import type { Chat } from '@norv/shared/records/chat';
 import { PROJECT_DEPTH_MAX, type Project } from '@norv/shared/records/project';
 import { departmentPath } from '@norv/shared/team/departments';
-import { isOwner, isUserId } from '@norv/shared/team/people';
+import { isOwner } from '@norv/shared/team/people';
 import { cleanName, cut, singleLine, truncate, unescapeNewlines } from '@norv/shared/text';
 import { MAX_TOOL_DESCRIPTION } from '#base/mcp/index.ts';
 import { schema, text } from '#base/mcp/schema.ts';
 import type { McpToolDef } from '#base/mcp/tool.ts';
+import { peopleOf } from '#db/store/deciders.ts';
 import { inertLine } from '#prompts/result-block.ts';
 import { sentences } from '#prompts/text.ts';
 import { emitMessage } from '#services/announce.ts';
@@ -279,8 +280,7 @@ function refuseFolder(
     return 'Ordner auf dem Mac gehen nur, wenn Norvd auf dem Mac läuft — schlag das Projekt ohne Ordner vor (auf dem Server).';
   }
   // The folder would lie on the owner's Mac, so a member could never accept the card.
-  const person = store.principalOf(chat.id);
-  if (isUserId(person) && !isOwner(person)) {
+  if (!peopleOf(store, chat.id).some(isOwner)) {
     return 'Der Mac gehört dem Besitzer, und nur er macht aus einem Ordner dort ein Projekt — schlag es ohne Ordner vor.';
   }
   if (!/^~?\//.test(folder)) return 'Ordner bitte als Pfad, z. B. ~/Projekte/3D-Druck.';

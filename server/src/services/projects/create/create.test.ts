@@ -468,6 +468,32 @@ test('the projects on a computer stay when it is paired again', async () => {
   expect(readdirSync(app)).toEqual(['a.txt', 'b.txt', 'b.txt.conflict-norv', 'c.txt']);
 });
 
+test('a project goes on in the folder on a new computer whose home folder has another name', async () => {
+  const { engine, projects, store, connect } = withPairing();
+  const app = join(folders.code, 'anna/app');
+  const files = { 'a.txt': 'A', 'b.txt': 'B', 'c.txt': 'C' };
+  writeFiles(app, files);
+  const old = connect(null);
+  const { id } = await createProjectOnDevice(projects, { macFolder: app, deviceId: old });
+  await engine.mirror.sync(id);
+  writeFiles(projects.folder(projects.mustProject(id)), { 'a.txt': 'by agent', 'neu.txt': 'by agent' });
+
+  const copy = join(folders.code, 'a.berg/app');
+  writeFiles(copy, { ...files, 'c.txt': 'newer' });
+  const known = async (deviceId: string) => (await projects.folderInfo(copy, deviceId)).existing;
+  const deviceId = connect(null);
+  expect(await known(deviceId)).toBeNull();
+  engine.devices.revoked(old);
+  expect(await known(connect(null, store.addUser('Mia')))).toBeNull();
+  const current = connect(null);
+  expect(await known(current)).toEqual({ id, name: 'app', moves: true });
+  await createProjectOnDevice(projects, { macFolder: copy, deviceId: current });
+  expect(await engine.mirror.sync(id)).toMatchObject({ error: null, deleted: 0, removed: [] });
+  const read = (name: string) => readFileSync(join(copy, name), 'utf8');
+  expect(['neu.txt', 'c.txt'].map(read)).toEqual(['by agent', 'newer']);
+  expect(readdirSync(copy)).toContain('a.txt.conflict-norv');
+});
+
 test('a new computer is told of the project on the one that it replaces, and gets it once that one is removed', async () => {
   const { engine, projects, store, connect } = withPairing();
   const app = join(folders.code, 'app');

@@ -103,20 +103,24 @@ async function askAbout(projects: Projects, path: string, deviceId: string): Pro
 }
 
 /**
- * Finds the project whose folder was moved here from another disk, which has given it a new identity. The folder is
- * gone at its earlier place, and has the same name and mostly the same files.
+ * Finds the project whose folder was moved here from another disk or from a computer that this one replaces, which has
+ * given it a new identity. The folder is gone at its earlier place, and has the same name and mostly the same files.
  */
 async function movedProject(
-  { engine: { store, mirror } }: Projects,
+  projects: Projects,
   node: NodeConnection,
   { path, name }: FolderInfo,
 ): Promise<string | null> {
-  for (const place of store.projectPlaces('external')) {
-    if (place.deviceId !== node.deviceId || place.path === path || basename(place.path) !== name) continue;
-    const isGone = await node.folderInfo(place.path).then(
-      () => false,
-      (error) => errorCode(error) === 'not_found',
-    );
+  const { store, mirror } = projects.engine;
+  for (const place of store.projectPlaces('external').filter(isOnDevice)) {
+    if (place.path === path || basename(place.path) !== name) continue;
+    const isGone =
+      place.deviceId === node.deviceId
+        ? await node.folderInfo(place.path).then(
+            () => false,
+            (error) => errorCode(error) === 'not_found',
+          )
+        : isReplaced(projects, place.deviceId, node.deviceId);
     if (isGone && mirror.hasMostFiles(place.id, (await node.mirrorManifest(path)).files)) return place.id;
   }
   return null;
@@ -246,13 +250,18 @@ function hadFolder(
   deviceId: string,
 ): boolean {
   if (!isOnDevice(place)) return false;
-  const { store, devices, mirror } = projects.engine;
+  const { store, mirror } = projects.engine;
   const person = personOf(projects, place.deviceId);
   const isOwn = person === personOf(projects, deviceId);
   if (mirror.isFolderOf(place.id, identity)) return isOwn || store.removedUser(person) !== null;
   const isSameDevice = place.deviceId === deviceId;
-  const isRevoked = Boolean(devices.device(place.deviceId)?.revoked);
-  return isOwn && isPathOf(place, path) && (isSameDevice || isRevoked);
+  return isPathOf(place, path) && (isSameDevice || isReplaced(projects, place.deviceId, deviceId));
+}
+
+/** Whether the person of a device has removed this earlier one of theirs. */
+function isReplaced(projects: Projects, earlierId: string, deviceId: string): boolean {
+  const isRevoked = Boolean(projects.engine.devices.device(earlierId)?.revoked);
+  return isRevoked && personOf(projects, earlierId) === personOf(projects, deviceId);
 }
 
 /** Whether the project has this path, or had it until it was archived. */

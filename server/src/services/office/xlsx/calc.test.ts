@@ -56,6 +56,11 @@ test.each<[string, string | undefined]>([
   ['COUNTIF(A1:F1,TRUE)+COUNTIF(A1:F1,5)', '2'],
   ['COUNTIF(A1:F1,">2026-01-01")', undefined],
   ['ROUND(350.14*19%,2)', '66.53'],
+  // 46053 is 31 January 2026, and 46081 the last day of that February.
+  ['EDATE(46053,1)-46081', '0'],
+  ['EDATE(46081,-1)', '46050'],
+  ['EOMONTH(46050,0)', '46053'],
+  ['EDATE(G1,42)', undefined],
 ])('%s is cached as %s', (formula, value) => {
   expect(cachedValues([DATA, [null, f(formula)]])).toEqual([value]);
 });

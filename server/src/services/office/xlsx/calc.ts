@@ -1,6 +1,6 @@
 import { readAmount } from '@norv/shared/amounts';
 import { continuesDate } from '@norv/shared/markdown/numbers';
-import type { Cell } from './cell.ts';
+import { type Cell, monthsLater } from './cell.ts';
 import { type CellValue, compare, criterion, isComparison, subtract } from './criteria.ts';
 import type { CellPosition } from './errors.ts';
 import type { FormulaCell } from './formula/index.ts';
@@ -126,8 +126,8 @@ const ROUNDINGS = new Map([
 /**
  * Calculates cached values for viewers that do not calculate themselves, such as the attachment preview and phones,
  * which leave other results out. Only simple formulas get one: the `AGGREGATES`, also with conditions, `SUMPRODUCT` of
- * ranges, `VLOOKUP` of an equal value, the `ROUNDINGS`, `IF`, `AND`, `OR`, `IFERROR`, `TODAY`, the functions that
- * count cells, comparisons, joined texts and basic arithmetic. Nothing here throws: every other formula, a cycle and a
+ * ranges, `VLOOKUP` of an equal value, the `ROUNDINGS`, `IF`, `AND`, `OR`, `IFERROR`, `TODAY`, `EDATE`, `EOMONTH`, the
+ * functions that count cells, comparisons, joined texts and basic arithmetic. Nothing here throws: every other formula, a cycle and a
  * division by zero end without a value. Use one instance per workbook.
  */
 export class Calc {
@@ -269,6 +269,12 @@ export class Calc {
         return this.logic(node, s);
       case 'TODAY':
         return this.today;
+      case 'EDATE':
+      case 'EOMONTH': {
+        const [day, months] = node.args.map((arg) => (arg ? this.number(arg, s) : undefined));
+        if (day === undefined || months === undefined) return undefined;
+        return monthsLater(day, months, node.name === 'EOMONTH');
+      }
       case 'IFERROR':
         // An expression without a value may be one that only the spreadsheet application can calculate.
         return node.args[0] ? this.evaluate(node.args[0], s) : undefined;

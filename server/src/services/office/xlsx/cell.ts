@@ -59,3 +59,16 @@ export function dateSerial(text: string): number | undefined {
   // Excel counts 29 February 1900, although that day never existed.
   return (time - SERIAL_EPOCH) / DAY_MS - (time < MARCH_1900 ? 1 : 0);
 }
+
+/**
+ * The serial number of the same day so many months later, or of that month's last day if it is shorter or `isEnd` is
+ * set. Undefined for the first days of 1900, which Excel counts differently, and beyond the year 9999.
+ */
+export function monthsLater(serial: number, months: number, isEnd = false): number | undefined {
+  const date = new Date(SERIAL_EPOCH + Math.trunc(serial) * DAY_MS);
+  const month = date.getUTCMonth() + Math.trunc(months);
+  const end = new Date(Date.UTC(date.getUTCFullYear(), month + 1, 0));
+  const day = isEnd ? end.getUTCDate() : Math.min(date.getUTCDate(), end.getUTCDate());
+  const later = (end.setUTCDate(day) - SERIAL_EPOCH) / DAY_MS;
+  return [serial, later].every((one) => one > 60 && one < 2_958_466) ? later : undefined;
+}

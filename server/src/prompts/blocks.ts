@@ -254,7 +254,7 @@ function taskLocation(
       `Du arbeitest im Spiegel ${folder} des Ordners ${project.path} vom Rechner des Nutzers (z. B. ein Code-Repo).`,
       'Was du dort änderst, anlegst oder löschst, schreibt Norvd nach dem Lauf in den Ordner des Nutzers zurück.',
       KEEP_STRUCTURE,
-      'Weder committen noch pushen noch Repos hineinklonen: .git kommt vom Rechner des Nutzers, geht nie zurück und wird beim nächsten Abgleich ersetzt.',
+      'Weder committen noch pushen noch den Branch wechseln noch Repos hineinklonen: .git kommt vom Rechner des Nutzers, geht nie zurück und wird beim nächsten Abgleich ersetzt.',
       'Installierte Abhängigkeiten bleiben im Spiegel und gehen nie zurück.',
       runDir &&
         `Zwischenstände gehören in deinen Laufordner ${runDir} (wird nicht aufbewahrt), nicht in den Spiegel.`,

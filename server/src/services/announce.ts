@@ -77,7 +77,10 @@ export function tellPeople(
       ...(!isReminder && !isForOne && { notice: isBlocked ? 'blocked-task' : wait }),
     });
     if (isForOne && !isReminder && !isBlocked) {
-      const news = `Runde „${place.chat.title}“: ${text}`;
+      const agent = store.agent(store.taskHead(taskId ?? '')?.agentId ?? '');
+      // The CEO must not read what an incognito agent works on.
+      const shown = agent?.incognito ? `Neues zum Auftrag an ${agent.name}.` : text;
+      const news = `Runde „${place.chat.title}“: ${shown}`;
       for (const person of store.addressees(line)) tellPerson(engine, person, news, { isPushed: true });
     }
     store.afterCommit(() => {

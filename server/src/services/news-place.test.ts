@@ -1,6 +1,7 @@
 import { CEO_ID, OWNER_ID } from '@norv/shared/team/people';
 import { expect, it } from 'vitest';
 import { testAgent, testProject, testRound, testTask } from '#db/store/testing.ts';
+import { setAgentPrivacy } from '#engine/agents/agents.ts';
 import { whenIdle } from '#engine/chats/queue.ts';
 import { testEngine } from '#engine/testing.ts';
 import { DONE, scripted } from '#engine/turn/testing.ts';
@@ -90,5 +91,20 @@ it('late news of a task count as new for its person alone, and those of a blocke
     ['Nachgetragen: 1 Konflikt'],
     undefined,
     ['Runde „Runde“: Nachgetragen: 1 Konflikt'],
+  ]);
+});
+
+it('the CEO does not read what an incognito agent does for a person in a round', () => {
+  const { engine, store } = scene();
+  ensureCeo(engine);
+  const { agent } = testAgent(store, { name: 'Ada' });
+  const mia = store.addUser('Mia');
+  const ceoChat = store.newNorvChat(CEO_ID, mia).chat.id;
+  const round = testRound(store, OWNER_ID, [mia], [agent.id]);
+  const taskId = testTask(store, agent.id, round, { requestedBy: mia });
+  setAgentPrivacy(engine, agent.id, { incognito: true }, OWNER_ID);
+  tellPeople(engine, round, '„Kredit“ wartet', { taskId });
+  expect(store.messages(ceoChat).map(({ text }) => text)).toEqual([
+    'Runde „Runde“: Neues zum Auftrag an Ada.',
   ]);
 });

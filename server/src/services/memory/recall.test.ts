@@ -82,7 +82,7 @@ test('the recall tool finds parts of words, and explains why a search is impossi
     [{ question: 'Heizung', agent: 'Geheim' }, 'Keinen Agenten „Geheim“ gefunden.'],
     [
       { question: 'Heizung', until: '2026-09-22' },
-      /^Nichts dazu im Gedächtnis gefunden\. Von Dateien kennt es höchstens die Namen, von Live-Seiten nicht.*im Chat mit dem Kollegen\.$/,
+      /^Nichts dazu im Gedächtnis gefunden\. .*Such noch einmal mit anderen Wörtern.* Von Dateien kennt es höchstens.*im Chat mit dem Kollegen\.$/,
     ],
     [{ question: 'Heizung', until: '2026-09-23', from: 'neulich' }, /Die Heizung wird jeden Mai gewartet\./],
     [{ question: 'Heizung', until: '01.10.2026' }, /Die Heizung wird jeden Mai gewartet\./],

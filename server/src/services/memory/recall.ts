@@ -213,7 +213,7 @@ function text(value: unknown): string {
 }
 
 const NOTHING_FOUND =
-  'Nichts dazu im Gedächtnis gefunden. Von Dateien kennt es höchstens die Namen, von Live-Seiten nicht die Einträge: Sieh in denen nach, die passen könnten (Live-Seiten liest du mit `artifact` und read: true), bevor du sagst, es gebe nichts. Live-Seiten, an denen du nicht mitwirkst, findet der Nutzer unter „Alle Artefakte“. Chats des Nutzers mit Kollegen sind nicht durchsucht: Was sie oder ihre Routinen dort geschrieben haben, findet er im Chat mit dem Kollegen.';
+  'Nichts dazu im Gedächtnis gefunden. Ohne Modell für die Suche nach Bedeutung findet es nur, was wörtlich so dasteht: Such noch einmal mit anderen Wörtern für dasselbe und mit Wortteilen („Hafen“ statt „Hafengebühr“). Von Dateien kennt es höchstens die Namen, von Live-Seiten nicht die Einträge: Sieh in denen nach, die passen könnten (Live-Seiten liest du mit `artifact` und read: true), bevor du sagst, es gebe nichts. Live-Seiten, an denen du nicht mitwirkst, findet der Nutzer unter „Alle Artefakte“. Chats des Nutzers mit Kollegen sind nicht durchsucht: Was sie oder ihre Routinen dort geschrieben haben, findet er im Chat mit dem Kollegen.';
 
 const DESCRIPTION =
   'Durchsucht das Langzeitgedächtnis von Norvd: Fakten, deine früheren Chats, Auftragsergebnisse und Artefakte, auch die von Kollegen, aber nicht deren Chats mit dem Nutzer. Einträge von Live-Seiten stehen nicht darin: Die liest du mit `artifact` und read: true. Mails und andere Aktionen in Apps stehen nicht darin: Ob etwas rausging, zeigt die App. Nutze es, wenn der Nutzer sich auf Früheres bezieht („wie letztes Mal“, „was hatten wir zu …“) oder dir Wissen fehlt, das Norvd schon haben könnte. Liefert Treffer mit Datum, Quelle und Link.';

@@ -32,7 +32,7 @@ export function change(
   projectId: string,
   patch: ProjectPatch,
   author: string,
-  options: ChangeOptions,
+  { commit = true, requestedBy }: ChangeOptions,
 ): Project {
   const { engine } = projects;
   const project = projects.mustProject(projectId);
@@ -58,9 +58,9 @@ export function change(
 
   writeMetaText(projects, project, PROJECT_MD, text);
   projects.sync({ commitAs: null });
-  if (options.commit !== false) {
+  if (commit) {
     const message = `${name}: ${changed.join(', ')} geändert`;
-    void projects.commit(projectId, author, message, [PROJECT_MD], { text });
+    void projects.commit(projectId, author, message, [PROJECT_MD], { text, requestedBy });
   }
   return projects.mustProject(projectId);
 }

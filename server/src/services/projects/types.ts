@@ -53,6 +53,8 @@ export interface ProjectPatch extends Omit<Unchecked<ProjectChanges>, 'departmen
 export interface ChangeOptions {
   /** False leaves the commit to the caller. */
   commit?: boolean;
+  /** The person who asked an agent for the change. The history names them. */
+  requestedBy?: string | null;
 }
 
 /** The checked steps of moving a task. Valid only until the next `await`. */

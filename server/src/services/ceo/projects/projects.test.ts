@@ -5,6 +5,7 @@ import type { ProjectMergePreview } from '@norv/shared/records/project';
 import { OWNER_ID } from '@norv/shared/team/people';
 import { describe, expect, it, onTestFinished, vi } from 'vitest';
 import { HttpError } from '#base/http-error.ts';
+import { projectHistory } from '#services/projects/page.ts';
 import { type ProjectHeader, serializeProjectMd } from '#services/projects/project-file.ts';
 import { commits } from '#services/projects/testing.ts';
 import type { ProjectMergePlan } from '#services/projects/types.ts';
@@ -122,6 +123,9 @@ describe('change_project', () => {
       expect.stringMatching(/^Mensch: Messe 2027: Briefing geändert/),
       expect.stringMatching(/^CEO: Messe 2027: name geändert/),
     ]);
+    // The whole team reads the history, and everybody has the CEO change projects.
+    const history = await projectHistory(projects, id, 5);
+    expect(history[1]).toMatchObject({ author: 'CEO', requestedBy: OWNER_ID });
   });
 
   it.each([

@@ -223,11 +223,12 @@ function changeNow(
   changes: readonly Change[],
 ): string {
   const patch = Object.assign({}, ...changes.map((change) => change.patch));
-  projects.change(project.id, patch, store.agent(ceo.id)?.name ?? ceo.name);
+  const person = personOf(chat);
+  projects.change(project.id, patch, store.agent(ceo.id)?.name ?? ceo.name, { requestedBy: person });
   store.audit(ceo.id, 'project.changed', project.id, {
     fields: changes.map(({ field }) => field),
     via: 'ceo',
-    human: personOf(chat),
+    human: person,
   });
   const done = changes.map(({ field, shown }) => {
     const value = field === 'status' ? statusWord(shown) : shown;

@@ -23,7 +23,8 @@ it('runs three steps at once, stops at a checkpoint and names the sum of all cos
   const inTask = vi.spyOn(engine.attachments, 'inTask');
   await begin('A!', 'B', 'C', 'D', 'E < A');
   const messageId = scene.mission().messageId ?? '';
-  expect(inTask).toHaveBeenCalledWith(scene.chat.id, null, expect.any(String), messageId);
+  const brief = expect.stringContaining('Schritt 1 von 5');
+  expect(inTask).toHaveBeenCalledWith(scene.chat.id, null, expect.any(String), messageId, brief);
   expect(() => decidePlan(engine, messageId, { decision: 'apply' }, OWNER_ID)).toThrow(
     new HttpError(409, 'Über den Plan wurde schon entschieden.'),
   );

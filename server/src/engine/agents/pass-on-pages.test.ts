@@ -24,6 +24,19 @@ const SCHEMA = normalizeSchema({
   },
 });
 
+/** A page without data in Tom's chat about a project. */
+function pageOfTom() {
+  const { agent, engine, store } = testFolders();
+  agent('Chef', { id: CEO_ID });
+  const tom = inviteUser(engine, 'Tom');
+  const ada = agent('Ada');
+  const project = testProject(store, 'prj_shop', { name: 'Laden' });
+  const chatId = projectChat(engine, project, ada.id, tom).id;
+  const values = { id: 'art_1', agentId: ada.id, chatId, title: 'Laden', path: '/1', bytes: 1 };
+  store.createArtifact({ ...values, kind: 'html' });
+  return { engine, store, tom, project };
+}
+
 it('the shop goes on when the person leaves who had its page built, and the owner gets the page', async () => {
   const test = testFolders();
   const { engine, store, share } = { ...test, share: test.engine.share };
@@ -86,14 +99,7 @@ it('the shop goes on when the person leaves who had its page built, and the owne
 });
 
 it('what people and the shop enter outlasts an app that only the removed person had', () => {
-  const { agent, engine, store } = testFolders();
-  agent('Chef', { id: CEO_ID });
-  const tom = inviteUser(engine, 'Tom');
-  const ada = agent('Ada');
-  const project = testProject(store, 'prj_shop', { name: 'Laden' });
-  const chatId = projectChat(engine, project, ada.id, tom).id;
-  const values = { id: 'art_1', agentId: ada.id, chatId, title: 'Laden', path: '/1', bytes: 1 };
-  store.createArtifact({ ...values, kind: 'html' });
+  const { engine, store, tom } = pageOfTom();
   const source = { kind: 'app', tool: 'lager__list', input: {} };
   engine.live.enable(
     'art_1',
@@ -135,14 +141,7 @@ it('a page goes on when first its agent and then its person leaves', async () =>
 });
 
 it("the owner gets a colleague's page with its entries, also when its project was archived before", () => {
-  const { agent, engine, store } = testFolders();
-  agent('Chef', { id: CEO_ID });
-  const tom = inviteUser(engine, 'Tom');
-  const ada = agent('Ada');
-  const project = testProject(store, 'prj_shop', { name: 'Laden' });
-  const chatId = projectChat(engine, project, ada.id, tom).id;
-  const values = { id: 'art_1', agentId: ada.id, chatId, title: 'Laden', path: '/1', bytes: 1 };
-  store.createArtifact({ ...values, kind: 'html' });
+  const { engine, store, tom, project } = pageOfTom();
   engine.live.enable('art_1', normalizeSchema({ datasets: { orders: {} } }));
   writeDataset(engine.live, 'art_1', 'orders', 'append', 'Tisch', { origin: 'webhook', actor: 'webhook' });
   store.archiveProject(project);

@@ -39,7 +39,7 @@ test.each<[unknown, string]>([
     'Huth · betrag_netto 100 · betrag_brutto 119 — Bank: pay',
   ],
   [{ to: '+49 30 1', message: 'Wir kommen um 9' }, '+49 30 1 · Nachricht Wir kommen um 9 — Bank: pay'],
-  // What it costs, and who is invited, stands before what says less.
+  // The price of a booking and the guests of an appointment stand before its other details.
   [
     { hotel: 'Stern', anreise: '2031-01-17', naechte: 2, preis: '178 €' },
     'hotel Stern · Preis 178 € · anreise Fr., 17.01.31 — Bank: pay',

@@ -29,16 +29,16 @@ const VERSIONS_MAX = 1_000;
 export class KeptVersions {
   /** The folder for today's versions of this project. */
   readonly place: string;
-  readonly #root: string;
+  readonly #home: string;
   readonly #folder: string;
   #committed: Promise<ReadonlySet<string>> | null = null;
   #bytesLeft: number | null = null;
 
   /** `home` is the folder in which all kept versions lie, and `folder` the project's. */
   constructor(home: string, folder: string, now = new Date()) {
-    this.#root = join(home, KEPT_DIR);
+    this.#home = home;
     this.#folder = folder;
-    this.place = join(this.#root, now.toISOString().slice(0, 10), basename(folder));
+    this.place = join(home, KEPT_DIR, now.toISOString().slice(0, 10), basename(folder));
   }
 
   /**
@@ -80,10 +80,11 @@ export class KeptVersions {
 
   #reserve(size: number, leftFree: number): void {
     if (this.#bytesLeft === null) {
-      removeOldVersions(this.#root);
+      removeKeptVersions(this.#home);
       mkdirSync(this.place, { recursive: true, mode: 0o700 });
       const { bavail, bsize } = statfsSync(this.place);
-      this.#bytesLeft = Math.min(KEPT_MAX_BYTES - sizeOf(this.#root), bavail * bsize - FREE_MIN_BYTES);
+      const used = sizeOf(join(this.#home, KEPT_DIR));
+      this.#bytesLeft = Math.min(KEPT_MAX_BYTES - used, bavail * bsize - FREE_MIN_BYTES);
     }
     if (size > this.#bytesLeft - leftFree) throw new Error('Kein Platz für die ersetzte Fassung');
     this.#bytesLeft -= size;
@@ -92,10 +93,7 @@ export class KeptVersions {
 
 /** Removes the versions in a home that were kept for long enough. Never throws. */
 export function removeKeptVersions(home: string): void {
-  removeOldVersions(join(home, KEPT_DIR));
-}
-
-function removeOldVersions(root: string): void {
+  const root = join(home, KEPT_DIR);
   const oldest = new Date(Date.now() - KEPT_DAYS * DAY_MS).toISOString().slice(0, 10);
   tryTo(() => {
     for (const name of readdirSync(root)) {

@@ -104,6 +104,10 @@ test.each([
   ['Toleranz:\n+ 0,2 mm\n- 0,5 mm', 'Toleranz:/+ 0,2 mm/- 0,5 mm'],
   ['Neue Liste:\n+ Silvaner\n+ Sekt\n- Riesling', 'Neue Liste:/+ Silvaner/+ Sekt/- Riesling'],
   ['**Eva Roth**\n* 12. Mai 1940\n† 3. Januar 2026', 'Eva Roth/* 12. Mai 1940/† 3. Januar 2026'],
+  [
+    '* 2 Kränze für Eva Roth († 3. Januar 2026)\n* Karten',
+    '(• 2 Kränze für Eva Roth († 3. Januar 2026))(• Karten)',
+  ],
   ['- 50 € Rabatt\n- 20 € Skonto\n\n+ schnell', '(• 50 € Rabatt)(• 20 € Skonto)¶(• schnell)'],
   ['* Miete: 900 €\n* Strom: 80 €\n= 980 €', '(• Miete: 900 €)(• Strom: 80 €/= 980 €)'],
   // Real lists count by one, from any number.

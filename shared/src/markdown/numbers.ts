@@ -39,7 +39,7 @@ const RANGE = /\d{1,9}\. +[-+*](?: +\d{1,9}\.| *\d*$)/y;
  * "** zzgl. Pfand". Before a date of birth, the star stands for it: "* 12. Mai 1940, † 3. Januar 2026".
  */
 const SIGN =
-  /^(?:\+ +[*_]*(?:€ *)?\d|(?:[-+]|\*(?= +\d)) .*\n(?:> ?)*[*_]*=[\s\d]|\* [^\n]*\n *\*\* |\* +\d.*† *\d)/s;
+  /^(?:\+ +[*_]*(?:€ *)?\d|(?:[-+]|\*(?= +\d)) .*\n(?:> ?)*[*_]*=[\s\d]|\* [^\n]*\n *\*\* |\* +(?:\d\d?\. ?(?:\d\d?\.|[^\s\d]+) ?)?\d{4}\b[^(]*† *\d)/s;
 
 /** An item whose mark is a sign if a list beside it has the other sign, as in "+ Silvaner" above "- Riesling". */
 const SIGNED = /^[-+] +\S/;

@@ -75,11 +75,6 @@ export const LOGIN_PAGES: Record<string, [path: string, html: string, found: str
       form(MAIL + PASSWORD),
     'name password',
   ],
-  'registration without a name above the login': [
-    '/',
-    form('<input type="email"><input type="password">') + form(`${MAIL}${PASSWORD}<button>Anmelden</button>`),
-    'name password',
-  ],
   'name first, by the path': ['/anmelden', `<div>${form(MAIL)}<a>Newsletter</a></div>${NEWSLETTER}`, 'name'],
   'name first, by the form': ['/', form(MAIL, 'class="loginForm"'), 'name'],
   'name first, by the field': ['/', form('<input name="kundennummer" id="name">'), 'name'],

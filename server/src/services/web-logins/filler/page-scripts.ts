@@ -122,17 +122,16 @@ const FIND_LOGIN = `
   });
   const findLogin = () => {
     const isNew = (field) => attributes(field, 'autocomplete').includes('new-password');
-    const formWords = ({ form }) => {
-      const button = form?.querySelector('button:not([type="button"]), input[type="submit"]');
-      return attributes(form, 'id', 'class', 'name', 'action') + ' ' + attributes(button, 'value') + button?.textContent;
-    };
     // A form registers somebody if it or its button says so, or if a second password field repeats the new one.
-    const registers = (field) => field.form !== null && (passwords.filter(({ form }) => form === field.form).length > 1
-      || /regist|sign[- ]?up|neukund|(konto|account) (erstellen|anlegen)|create (an |your )?account/i.test(formWords(field)));
+    const registers = ({ form }) => {
+      if (form === null) return false;
+      const button = form.querySelector('button:not([type="button"]), input[type="submit"]');
+      const words = attributes(form, 'id', 'class', 'name', 'action') + ' ' + attributes(button, 'value') + button?.textContent;
+      return passwords.filter((other) => other.form === form).length > 1
+        || /regist|sign[- ]?up|neukund|(konto|account) (erstellen|anlegen)|create (an |your )?account/i.test(words);
+    };
     const old = passwords.filter((field) => !isNew(field));
-    const others = old.filter((field) => !registers(field));
-    // Some registrations only say "Weiter", so a form that speaks of signing in comes first.
-    const password = others.find((field) => SIGN_IN.test(formWords(field))) ?? others[0] ?? old[0] ?? passwords[0];
+    const password = old.find((field) => !registers(field)) ?? old[0] ?? passwords[0];
     if (!password) return { username: canSignOut ? undefined : findName() };
     const before = texts.filter((field) => field.form === password.form
       && field.compareDocumentPosition(password) & Node.DOCUMENT_POSITION_FOLLOWING

@@ -65,6 +65,15 @@ test.each([
   expect(asks).toEqual([atL2, atL3]);
 });
 
+test('an account connector whose argument speaks of cents shows no euros', () => {
+  const input = { payee: 'Huth', amount_cents: 8420, currency: 'EUR' };
+  const { title, preview } = classifyConnector('Bank', 'refund', input);
+  expect(title).toBe('Huth · amount_cents 8.420 Cent — Bank: refund');
+  expect(preview).toMatchObject({
+    fields: expect.arrayContaining([expect.objectContaining({ unit: 'Cent' })]),
+  });
+});
+
 test('a colleague asks before an account connector writes to people', () => {
   const asks = (input: object) => decide('L2', classifyConnector('Calendar', 'create_event', input)).kind;
   expect(asks({ summary: 'Jour fixe', description: 'von ada@example.com' })).toBe('allow');

@@ -2,6 +2,7 @@ import { HARD_EFFECTS } from '@norv/shared/approvals/effects';
 import { mailRole } from '@norv/shared/approvals/mail-arguments';
 import { type Fields, isRecord } from '@norv/shared/json';
 import type { Effect, MailPreview } from '@norv/shared/records/approval';
+import { amountUnit } from '#services/apps/gateway/schema.ts';
 import { callTitle } from './call-title.ts';
 import { effectOfInput } from './input-effect.ts';
 import { readMail } from './mail-fields.ts';
@@ -34,10 +35,12 @@ export function classifyConnector(server: string, name: string, input: unknown):
   const records = HARD_EFFECTS.includes(named) ? [] : recordsIn(input);
   const effect = effectOfInput(records, named === 'read') ?? named;
   const reachesPeople = effect === 'modify-external' && writesToPeople(name, records);
+  // Account connectors give no schema, so only the argument's name can say that an amount is in cents.
+  const unitOf = (argument: string) => amountUnit({}, argument);
   return {
     ...(reachesPeople ? { effect: 'communicate', isAlsoChange: true } : { effect }),
-    title: callTitle(fields, `${call.app}: ${name}`),
-    preview: fieldsPreview(input),
+    title: callTitle(fields, `${call.app}: ${name}`, { unitOf }),
+    preview: fieldsPreview(input, unitOf),
     ...(effect === named && doubtOfName(name, effect, true)),
   };
 }

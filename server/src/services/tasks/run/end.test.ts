@@ -543,8 +543,10 @@ test("the project's history names each agent for its files, also for those that 
   const commit = vi.spyOn(projects, 'commit').mockResolvedValue(null);
   const write = (file: string) => ({ file_path: join(projects.root, 'a', file) });
   const chat = store.newChat(agent.id, projectId, 'usr_owner');
-  const [ending, working] = [scene.create({}, chat.id), scene.create({}, chat.id)];
-  const [first, second] = [await scene.harness(0), await scene.harness(1)];
+  const ending = scene.create({}, chat.id);
+  const first = await scene.harness(0);
+  const working = scene.create({}, chat.id);
+  const second = await scene.harness(1);
   second.send({ type: 'tool', name: 'Write', input: write('iban.md') });
   await expect.poll(() => engine.tasks.state.active.get(working)?.context.written.size).toBe(1);
   chatRun.noteTool(

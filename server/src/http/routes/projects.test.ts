@@ -1,3 +1,4 @@
+import { execFileSync } from 'node:child_process';
 import { writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { FolderDevices } from '@norv/shared/api/projects';
@@ -132,14 +133,17 @@ test('the history of a project goes back to its first change, and names the file
   const shop = projects.create({ name: 'Laden' });
   const { id } = projects.create({ name: 'Preise', parentId: shop.id });
   const folder = projects.folder(projects.mustProject(id));
-  for (let i = 0; i <= HISTORY_SHOWN; i++) {
-    writeFileSync(join(folder, `Müller ${i}.csv`), 'x');
-    await projects.commit(id, mia.id, `Stand ${i}`, [`Müller ${i}.csv`]);
+  writeFileSync(join(folder, 'Müller.csv'), 'x');
+  await projects.commit(id, mia.id, 'Stand 0', ['Müller.csv']);
+  const git = ['-C', folder, '-c', 'user.name=Mia', '-c', 'user.email=mia@localhost', 'commit', '-q', '-m'];
+  for (let i = 1; i <= HISTORY_SHOWN; i++) {
+    writeFileSync(join(folder, 'Müller.csv'), `${i}`);
+    execFileSync('git', [...git, `Stand ${i}`, '--', 'Müller.csv']);
   }
   const page = async (query: string) =>
     (await mia.api<HistoryEntry[]>('GET', `/api/projects/${id}/history${query}`)).body;
   const first = (await page('?last=100')).find(({ message }) => message === 'Stand 0');
-  expect(first).toMatchObject({ files: ['Müller 0.csv'], userId: mia.id });
+  expect(first).toMatchObject({ files: ['Müller.csv'], userId: mia.id });
   for (const query of ['', '?last=0', '?last=x']) expect(await page(query)).toHaveLength(HISTORY_SHOWN);
 });
 

@@ -123,7 +123,7 @@ function mirrorText(status: MirrorStatus | null, answer: MirrorAnswer | null): s
     status.held === null &&
       answer.waiting &&
       status.git &&
-      'Verwirf sie nicht nebenbei mit git checkout, reset oder clean: Es gibt sie nur hier.',
+      'Es gibt sie nur hier, in Git meist als Commit „Wartet auf das Gerät“: Verwirf sie nicht nebenbei.',
     status.git &&
       'Was Git ignoriert, was in Submodulen oder geklonten Repos liegt und leere Ordner kommen dort nicht an.',
     answer.refused && `${answer.refused}.`,

@@ -83,7 +83,8 @@ async function committedFiles(
     if (!isSame && !hidden.has(path) && (await hasHash(mirror, path, hash))) differing.push(path);
     await slices.pause();
   }
-  return await filesInHistory(mirror, differing, git.head);
+  // Commits that only the mirror has do not count.
+  return await filesInHistory(mirror, differing, [git.head, '--remotes']);
 }
 
 async function only(

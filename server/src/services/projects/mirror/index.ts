@@ -51,6 +51,7 @@ import { continueRun } from '../git/emptied-clones.ts';
 import { prepareRun } from '../git/prepare.ts';
 import { isOnDevice } from '../paths.ts';
 import type { GitRun } from '../types.ts';
+import { hasWaited } from './agent-refs.ts';
 import { countingBaseline } from './baseline.ts';
 import { hashOfVersion, type SyncMode } from './decide.ts';
 import { setAsideSince } from './repository.ts';
@@ -416,8 +417,13 @@ export class Mirror {
         result.offline = true;
         // The next update of the repository no longer knows which run has put something aside.
         if (options.run?.hasEnded && mode === 'full' && before.foldersAt)
-          result.setAside = await setAsideSince(mirror, before.foldersAt);
-        await save(await withPending({ mirror, home }, before));
+          result.setAside = await setAsideSince(mirror, before.foldersAt, before.waitingCommit);
+        if (result.setAside.some(hasWaited)) {
+          const device = this.#engine.projects.deviceName(project.deviceId);
+          const text = sentences.waitingSetAside(device, result.setAside.filter(hasWaited));
+          this.#tellWaitingTasks(projectId, text, { run: options.run });
+        }
+        await save(await withPending({ mirror, home, staging, mode }, before));
         return result;
       }
       this.#announce(projectId);
@@ -461,7 +467,7 @@ export class Mirror {
         error: result.error,
         errorCode: isUnconfirmed ? 'too_many_deletes' : null,
       } as const;
-      await withPending({ mirror, home }, state).then(save).catch(warnOfState);
+      await withPending({ mirror, home, staging, mode }, state).then(save).catch(warnOfState);
     } finally {
       if (this.#syncing.delete(projectId)) this.#announce(projectId);
     }
@@ -612,6 +618,7 @@ export class Mirror {
       listsAll: _listsAll,
       onOtherDisk: _onOtherDisk,
       branch: _branch,
+      waitingCommit: _waitingCommit,
       foldersAt: _foldersAt,
       isBehind,
       waitingTasks: _waitingTasks,

@@ -154,6 +154,11 @@ test('an agent’s stash and branch outlive the update of the mirror’s reposit
   writeFiles(inMirror, { 'a.js': 'on a branch' });
   git(inMirror, 'commit', '-qam', 'x');
   git(inMirror, 'switch', '-q', 'main');
+  // The files of a merged branch arrive, so it is not put aside.
+  git(inMirror, 'switch', '-qc', 'merged');
+  git(inMirror, 'commit', '-q', '--allow-empty', '-m', 'x');
+  git(inMirror, 'switch', '-q', 'main');
+  git(inMirror, 'merge', '-q', 'merged');
   const refs = /zurückgeholt: (.*) \(/.exec((await mirror.afterRun(ID)) ?? '')?.[1]?.split(', ') ?? [];
   await sync();
   expect(refs.map((ref) => git(inMirror, 'show', `${ref}:a.js`)).sort()).toEqual([
@@ -184,6 +189,55 @@ test('a branch that an agent leaves while the laptop is away is named in the cha
   await sync();
   expect(git(inMirror, 'show', `${ref}:a.js`)).toBe('all night');
   expect(git(inMirror, 'for-each-ref', '--format=%(refname)', 'refs/norv')).toBe(ref);
+});
+
+test('what waits for a closed laptop outlives what later agents do with git, or its chat reads where it is', async () => {
+  const { app, sync, mirror, inMirror, device, engine, onDevice } = mirrored({ 'a.js': 'v0', 'b.js': 'v0' });
+  const { chat, agent } = testAgent(engine.store);
+  const { chat: other } = testAgent(engine.store, { name: 'Ada' });
+  git(app, 'init', '-q', '-b', 'main');
+  git(app, 'add', '.');
+  git(app, 'commit', '-qm', 'first');
+  writeFiles(app, { 'b.js': 'uncommitted', 'staged.md': 'new' });
+  git(app, 'add', 'staged.md');
+  await sync();
+  device.closed = true;
+  // Git's manifest has whole seconds.
+  await wait(1_000);
+  const offers = Array.from({ length: 51 }, (_, i) => `angebote/${i}.md`);
+  writeFiles(inMirror, { 'a.js': 'night', ...Object.fromEntries(offers.map((path) => [path, path])) });
+  const taskId = testTask(engine.store, agent.id, chat.id);
+  expect(await mirror.afterRun(ID, taskId)).toContain('52 Dateien warten');
+  // The person's own changes still count as not committed.
+  expect(git(inMirror, 'status', '--short')).toBe('M b.js\nA  staged.md');
+  for (const args of [
+    ['checkout', '-q', 'a.js'],
+    ['clean', '-fdq'],
+  ])
+    git(inMirror, ...args);
+  const later = testTask(engine.store, agent.id, other.id);
+  expect(await mirror.afterRun(ID, later)).toContain('52 Dateien warten');
+  device.closed = false;
+  await sync();
+  expect([onDevice('a.js'), onDevice('b.js'), onDevice('angebote/50.md')]).toEqual([
+    'night',
+    'uncommitted',
+    'angebote/50.md',
+  ]);
+  // The copies in git do not count as the person's.
+  rmSync(join(app, 'angebote'), { recursive: true });
+  expect((await mirror.sync(ID)).error).toContain('51 Dateien fehlen im Ordner auf MacBook');
+  await sync({ undoDeletes: true });
+
+  device.closed = true;
+  await wait(1_000);
+  writeFiles(inMirror, { 'a.js': 'second night' });
+  await mirror.afterRun(ID, taskId);
+  git(inMirror, 'reset', '-q', '--hard', 'HEAD~1');
+  await mirror.afterRun(ID, later);
+  const text = engine.store.messages(chat.id, 9).at(-1)?.text ?? '';
+  const [ref = ''] = /refs\/norv\/wartend-\w+/.exec(text) ?? [];
+  expect(git(inMirror, 'show', `${ref}:a.js`)).toBe('second night');
 });
 
 test('without a working git on the laptop no file arrives, and what an earlier release brought is removed', async () => {

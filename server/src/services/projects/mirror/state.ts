@@ -29,6 +29,8 @@ export interface MirrorState
    * and until the first sync of this release.
    */
   branch: string | null;
+  /** The newest commit of `commitWaiting` since the last update of the mirror's repository. */
+  waitingCommit: string | null;
   /** Until when the agents' new folders have reached the device. Null until the first full sync of this release. */
   foldersAt: string | null;
   /** Whether the device had changes after the last sync that did not come here, such as those to files of a running task. */
@@ -53,6 +55,7 @@ export function readState(path: string): MirrorState {
     listsAll: false,
     onOtherDisk: false,
     branch: null,
+    waitingCommit: null,
     foldersAt: null,
     isBehind: false,
     waitingTasks: [],

@@ -43,6 +43,7 @@ import {
   type Transfer,
   writeBack,
 } from './transfer.ts';
+import { commitWaiting } from './waiting-commit.ts';
 
 /** The most deletions that need no confirmation. */
 const DELETE_LIMIT = 50;
@@ -102,7 +103,7 @@ export async function syncWithDevice(
   const agentsBranch = currentBranch(mirror);
   if (job.mode === 'full') {
     if (job.forward) result.forwarded = await fastForward(job, state);
-    const { isComplete, setAside } = await pullRepository(job);
+    const { isComplete, setAside } = await pullRepository(job, state.waitingCommit);
     result.setAside = setAside;
     if (!isComplete) rejected.add('.git');
   }
@@ -189,6 +190,7 @@ export async function syncWithDevice(
     listsAll: after.listsAll === true,
     onOtherDisk: manifest.onOtherDisk === true,
     branch,
+    waitingCommit: job.mode === 'full' ? null : state.waitingCommit,
     foldersAt,
     isBehind,
     git: after.git,
@@ -204,13 +206,22 @@ export async function syncWithDevice(
   };
 }
 
-/** Counts the agents' changes again. Keeps the last count if the mirror cannot be listed. */
+/**
+ * Counts the agents' changes again, and protects them from later agents unless a task works in the mirror. Keeps the last
+ * count if the mirror cannot be listed.
+ */
 export async function withPending(
-  places: Pick<SyncJob, 'mirror' | 'home'>,
+  places: Pick<SyncJob, 'mirror' | 'home' | 'staging' | 'mode'>,
   state: MirrorState,
 ): Promise<MirrorState> {
   const files = await listMirror(places, state, state.base).catch(() => null);
-  return files ? { ...state, ...countChanges(files, state.base, new Set(state.rejected)) } : state;
+  if (!files) return state;
+  const rejected = new Set(state.rejected);
+  const counted = { ...state, ...countChanges(files, state.base, rejected) };
+  if (places.mode !== 'full' || !state.git) return counted;
+  const changed = changedPaths(files, state.base).filter((path) => !rejected.has(path));
+  const waitingCommit = await commitWaiting(places, state.git.head, files, changed).catch(() => null);
+  return { ...counted, waitingCommit };
 }
 
 /** Returns the files beside which an agent's version still lies on the device. */

@@ -209,35 +209,27 @@ export async function giveToAgents(folder: string, paths: Iterable<string>): Pro
   }
 }
 
-/** Returns those of the files whose content is in no commit of the mirror's repository. */
+/** Returns those of the files whose content no branch, tag or stash of the mirror's repository has. */
 export async function filesNotInGit(mirror: string, paths: readonly string[]): Promise<readonly string[]> {
-  const gitDir = join(mirror, '.git');
-  if (!statusOf(gitDir)) return paths;
-  const ids = await blobIds(mirror, paths);
-  const command = {
-    args: ['cat-file', '--batch-check'],
-    input: `${[...ids.values()].join('\n')}\n`,
-    bulk: true,
-  };
-  const found = await git({ folder: mirror, gitDir }, command).catch(() => '');
-  const known = new Set(found.split('\n').map((line) => line.split(' blob ')[0]));
-  return paths.filter((path) => !known.has(ids.get(path)));
+  // Single objects also remain of what agents have written.
+  const known = new Set(await filesInHistory(mirror, paths, ['--exclude=refs/norv/*', '--all']));
+  return paths.filter((path) => !known.has(path));
 }
 
 /**
- * Returns those of the files whose content the history of a commit or of origin's branches contains. Unlike
- * `filesNotInGit`, this leaves out commits that only the mirror has. Reads the whole history.
+ * Returns those of the files whose content the history of these commits contains, as `git rev-list` names them. Reads the
+ * whole history.
  */
 export async function filesInHistory(
   mirror: string,
   paths: readonly string[],
-  commit: string,
+  commits: readonly string[],
 ): Promise<string[]> {
   const gitDir = join(mirror, '.git');
   if (paths.length === 0 || !statusOf(gitDir)) return [];
   const ids = await blobIds(mirror, paths);
   const wanted = new Set(ids.values());
-  const args = ['rev-list', '--objects', '--no-object-names', commit, '--remotes'];
+  const args = ['rev-list', '--objects', '--no-object-names', ...commits];
   // Git fails if the mirror lacks a part of the history.
   const listed = await git({ folder: mirror, gitDir }, { args, bulk: true }).catch(() => '');
   const found = new Set<string>();

@@ -1,0 +1,103 @@
+/**
+ * Commits the agents' changes that wait for a device in the mirror's repository, because a later agent's `git checkout`,
+ * `reset`, `stash` or `clean` would otherwise discard them. The commit never leaves the mirror: the device's repository
+ * replaces the mirror's at the next connection, and the files then count as changed again.
+ */
+
+import { mkdirSync, readdirSync, writeFileSync } from 'node:fs';
+import { mkdtemp } from 'node:fs/promises';
+import { join } from 'node:path';
+import { splitNul } from '#base/git/operations.ts';
+import { type GitCommand, git } from '#base/git/run.ts';
+import { HASH, NEW_INDEX, SharedRepository, writeCopy } from '#base/git/shared-repository.ts';
+import { isGitBusy } from '#base/git/unfinished.ts';
+import { copyWorkFiles, removeTree } from '#base/git/work-files.ts';
+import { statusOf } from '#base/safe-fs/index.ts';
+import type { FileList } from './decide.ts';
+import { isGone } from './transfer.ts';
+
+const MESSAGE = 'Wartet auf das Gerät\n';
+
+/** Compressing larger files, such as photos and videos, would hold up each run while the device is away. */
+const FILE_MAX_BYTES = 16 * 1024 * 1024;
+
+interface Places {
+  mirror: string;
+  staging: string;
+}
+
+/**
+ * Commits `changed`, the files that differ from the device's, on top of what agents have committed. `head` is the
+ * device's commit. What the person has not committed stays uncommitted. Returns the newest commit with waiting changes,
+ * or null if there is none or it is not possible now.
+ */
+export async function commitWaiting(
+  { mirror, staging }: Places,
+  head: string | null,
+  files: FileList,
+  changed: readonly string[],
+): Promise<string | null> {
+  const shared = new SharedRepository(mirror);
+  const changedMs = (name: string) => {
+    const status = statusOf(join(mirror, '.git', name));
+    return status ? Number(status.mtimeMs) : null;
+  };
+  // Objects of other repositories on this machine must not get into the mirror.
+  const isReadable = shared.has(['.git', 'HEAD']) && !shared.has(['.git', 'objects', 'info', 'alternates']);
+  if (!head || !HASH.test(head) || !isReadable || isGitBusy(changedMs)) return null;
+  const from = shared.commitBase(shared.tip());
+  if (from.commit === null || (changed.length === 0 && from.commit === head)) return null;
+
+  mkdirSync(staging, { recursive: true, mode: 0o700 });
+  const gitDir = await mkdtemp(join(staging, 'w-'));
+  const at = (...names: string[]) => join(gitDir, ...names);
+  const folder = at('files');
+  const run = async (command: GitCommand) =>
+    (await git({ folder, gitDir }, { encoding: 'latin1', bulk: true, ...command })).trim();
+  try {
+    for (const name of ['files', 'refs', 'objects/info']) mkdirSync(at(name), { recursive: true });
+    writeFileSync(at('objects/info/alternates'), `${join(mirror, '.git/objects')}\n`);
+    writeFileSync(at('HEAD'), `${from.commit}\n`);
+
+    await run({ args: ['read-tree', head] });
+    const gone = changed.filter((path) => isGone(mirror, path)).map((path) => `${path}\0`);
+    if (gone.length > 0) {
+      const args = ['update-index', '--force-remove', '-z', '--stdin'];
+      await run({ args, input: gone.join(''), encoding: 'utf8' });
+    }
+    const isSmall = (path: string) => (files.get(path)?.[0] ?? Infinity) <= FILE_MAX_BYTES;
+    const written = changed.filter(isSmall).map((path) => Buffer.from(path));
+    for (let next = 0; next < written.length; ) {
+      next = await copyWorkFiles(shared, written, next, folder);
+      await run({ args: ['add', '-f', '--ignore-removal', '.'] });
+      await removeTree(folder);
+      mkdirSync(folder);
+    }
+    const tree = await run({ args: ['write-tree'] });
+    if (tree === (await run({ args: ['rev-parse', `${from.commit}^{tree}`] }))) return from.commit;
+    const commit = await run({ args: ['commit-tree', tree, '-p', from.commit, '-F', '-'], input: MESSAGE });
+
+    // The agents' index also has what the person has staged, so only the committed files change there.
+    const index = shared.open(['index']);
+    if (!index) return null;
+    await writeCopy(index, at('shared-index'));
+    const diff = splitNul(
+      await run({ args: ['diff-tree', '-r', '-z', '--no-renames', from.commit, commit] }),
+    );
+    const lines = diff.flatMap((line, i) => {
+      const [, mode, , hash] = line.split(' ');
+      return i % 2 === 0 ? `${mode} ${hash} 0\t${diff[i + 1]}\0` : [];
+    });
+    const args = ['update-index', '-z', '--index-info'];
+    await run({ args, input: lines.join(''), index: at('shared-index') });
+
+    for (const start of readdirSync(at('objects')).filter((name) => name.length === 2)) {
+      for (const name of readdirSync(at('objects', start)))
+        await shared.add(['objects', start, name], at('objects', start, name));
+    }
+    await shared.add([NEW_INDEX], at('shared-index'), true);
+    return shared.publish(from, commit) === 'done' ? commit : null;
+  } finally {
+    await removeTree(gitDir);
+  }
+}

@@ -72,7 +72,7 @@ export interface ProjectFolderCheck {
   git: { remote: string | null; branch: string | null; changes: number } | null;
   /** An existing project that this folder will belong to. `moves` tells that its folder was somewhere else before. */
   existing: { id: string | null; name: string; moves: boolean } | null;
-  /** The project at this path on another computer of the same person, which the device perhaps replaces. */
+  /** The project of this folder on another computer of the same person, which the device perhaps replaces. */
   elsewhere?: { name: string; deviceName: string };
 }
 

@@ -481,10 +481,11 @@ test('a project goes on in the folder on a new computer whose home folder has an
   const copy = join(folders.code, 'a.berg/app');
   writeFiles(copy, { ...files, 'c.txt': 'newer' });
   const known = async (deviceId: string) => (await projects.folderInfo(copy, deviceId)).existing;
-  const deviceId = connect(null);
-  expect(await known(deviceId)).toBeNull();
+  const check = await projects.folderInfo(copy, connect(null));
+  expect(check).toMatchObject({ existing: null, elsewhere: { name: 'app' } });
   engine.devices.revoked(old);
-  expect(await known(connect(null, store.addUser('Mia')))).toBeNull();
+  const someoneElse = await projects.folderInfo(copy, connect(null, store.addUser('Mia')));
+  expect([someoneElse.existing, someoneElse.elsewhere]).toEqual([null, undefined]);
   const current = connect(null);
   expect(await known(current)).toEqual({ id, name: 'app', moves: true });
   await createProjectOnDevice(projects, { macFolder: copy, deviceId: current });

@@ -32,6 +32,8 @@ interface Answer {
   info: FolderInfo;
   /** The id of the project whose folder was moved here from another disk. */
   movedId: string | null;
+  /** The id of the project whose files this folder mostly has, on another computer of the same person. */
+  copiedId: string | null;
 }
 
 /** The preview of a device's folder, with further data for creating a project there. */
@@ -98,36 +100,43 @@ async function askAbout(projects: Projects, path: string, deviceId: string): Pro
   const info = await ask(projects, deviceId, () => node.folderInfo(path.trim()));
   // A folder that is known by its identity needs no look at its files, which takes long for a large one.
   const isKnown = orphanedProject(projects, info, deviceId) !== null;
-  const movedId = isKnown ? null : await movedProject(projects, node, info).catch(() => null);
-  return { deviceId, deviceName: node.hello.name, info, movedId };
+  const unknown = { movedId: null, copiedId: null };
+  const similar = isKnown ? unknown : await similarProject(projects, node, info).catch(() => unknown);
+  return { deviceId, deviceName: node.hello.name, info, ...similar };
 }
 
 /**
  * Finds the project whose folder was moved here from another disk or from a computer that this one replaces, which has
  * given it a new identity. The folder is gone at its earlier place, and has the same name and mostly the same files.
+ * While the person has not removed the earlier computer, the folder counts as copied.
  */
-async function movedProject(
+async function similarProject(
   projects: Projects,
   node: NodeConnection,
   { path, name }: FolderInfo,
-): Promise<string | null> {
+): Promise<Pick<Answer, 'movedId' | 'copiedId'>> {
   const { store, mirror } = projects.engine;
+  let copiedId: string | null = null;
   for (const place of store.projectPlaces('external').filter(isOnDevice)) {
     if (place.path === path || basename(place.path) !== name) continue;
-    const isGone =
-      place.deviceId === node.deviceId
-        ? await node.folderInfo(place.path).then(
-            () => false,
-            (error) => errorCode(error) === 'not_found',
-          )
-        : isReplaced(projects, place.deviceId, node.deviceId);
-    if (isGone && mirror.hasMostFiles(place.id, (await node.mirrorManifest(path)).files)) return place.id;
+    const isHere = place.deviceId === node.deviceId;
+    const isGone = isHere
+      ? await node.folderInfo(place.path).then(
+          () => false,
+          (error) => errorCode(error) === 'not_found',
+        )
+      : isReplaced(projects, place.deviceId, node.deviceId);
+    const isCopied = !isHere && personOf(projects, place.deviceId) === personOf(projects, node.deviceId);
+    if (!isGone && !isCopied) continue;
+    if (!mirror.hasMostFiles(place.id, (await node.mirrorManifest(path)).files)) continue;
+    if (isGone) return { movedId: place.id, copiedId: null };
+    copiedId = place.id;
   }
-  return null;
+  return { movedId: null, copiedId };
 }
 
 /** Decides what the folder would become. The result holds only until the next `await`. */
-function judge(projects: Projects, { deviceId, deviceName, info, movedId }: Answer): DeviceFolder {
+function judge(projects: Projects, { deviceId, deviceName, info, movedId, copiedId }: Answer): DeviceFolder {
   const { path, git } = info;
   if (!isAbsolute(path) || names(path).length < 2) throw new HttpError(400, TOO_HIGH);
   checkOverlap(projects, path, deviceId);
@@ -141,7 +150,7 @@ function judge(projects: Projects, { deviceId, deviceName, info, movedId }: Answ
     (movedId === null ? null : activeProject(projects, movedId));
   const earlier = moving ? null : earlierDeviceProject(projects, info, deviceId);
   const existing = moving ?? earlier ?? file?.header;
-  const elsewhere = existing ? null : projectElsewhere(projects, path, deviceId);
+  const elsewhere = existing ? null : projectElsewhere(projects, path, deviceId, copiedId);
   return {
     check: {
       path,
@@ -218,18 +227,22 @@ function orphanedProject(projects: Projects, info: FolderInfo, deviceId: string)
   return orphan ? store.project(orphan.id) : null;
 }
 
-/** The project at the same path on another computer of the same person, as on one that this device replaces. */
+/** The project of this folder on another computer of the same person, as on one that this device replaces. */
 function projectElsewhere(
   projects: Projects,
   path: string,
   deviceId: string,
+  copiedId: string | null,
 ): ProjectFolderCheck['elsewhere'] {
   const { store } = projects.engine;
   const person = personOf(projects, deviceId);
   const place = store
     .projectPlaces('external')
     .filter(isOnDevice)
-    .find((other) => other.path === path && personOf(projects, other.deviceId) === person);
+    .find(
+      (other) =>
+        other.id === copiedId || (other.path === path && personOf(projects, other.deviceId) === person),
+    );
   return (
     place && { name: store.projectName(place.id) ?? '', deviceName: deviceName(projects, place.deviceId) }
   );

@@ -190,7 +190,7 @@ function whatHappens({ existing, elsewhere, deviceName, deviceId, git }: Project
   }
   if (existing) return `„${existing.name}“ war schon ein Norvd-Projekt — wird übernommen.`;
   if (elsewhere) {
-    return `„${elsewhere.name}“ liegt unter demselben Pfad auf ${elsewhere.deviceName}. Ersetzt ${deviceName} das alte Gerät, widerrufe das alte zuerst unter Einstellungen › Geräte: Dann zieht das Projekt mit Chats und Aufträgen um. Sonst entsteht hier ein zweites.`;
+    return `„${elsewhere.name}“ liegt schon auf ${elsewhere.deviceName}. Ersetzt ${deviceName} das alte Gerät, widerrufe das alte zuerst unter Einstellungen › Geräte: Dann zieht das Projekt mit Chats und Aufträgen um. Sonst entsteht hier ein zweites.`;
   }
   if (deviceId) {
     return 'Aufträge arbeiten in einem Spiegel auf dem Server, ihre Änderungen gehen danach zurück in den Ordner — ist der Mac offline, beim nächsten Verbinden.';

@@ -474,7 +474,9 @@ export class Mirror {
     const runId = idOf(options.run);
     const ended = runId && options.run?.hasEnded ? [runId] : [];
     this.#noteConflicts(project, result, new Set([...before.waitingTasks, ...ended]));
-    await this.#tellOfKeptFiles(project, result, ended.length > 0 ? ended : before.waitingTasks);
+    const runs = ended.length > 0 ? ended : before.waitingTasks;
+    if (runs.length === 0) this.#tellOfOtherVersions(project, result);
+    await this.#tellOfKeptFiles(project, result, runs);
     return result;
   }
 
@@ -533,6 +535,18 @@ export class Mirror {
         for (const chatId of chats) noteForAgent(store, chatId, text);
       }),
     );
+  }
+
+  /**
+   * Tells the folder's person that the server had other versions of files, although no chat waits for the sync. After a
+   * restored backup, these are the newer ones.
+   */
+  #tellOfOtherVersions({ id, deviceId }: DeviceProject, { conflicts }: SyncResult): void {
+    const { projects, store } = this.#engine;
+    const person = store.deviceUser(deviceId);
+    if (conflicts.length === 0 || person === null) return;
+    const text = sentences.otherVersions(store.projectName(id), projects.deviceName(deviceId), conflicts);
+    skipDuringOutage(() => tellPerson(this.#engine, person, text));
   }
 
   /**

@@ -364,7 +364,7 @@ test('after a conflict, agents read that the person’s version counts, and the 
 });
 
 test('a laptop that was restored from its backup does not take newer work away from the server', async () => {
-  const { app, sync, inMirror, onDevice } = mirrored({ 'angebot.txt': 'v0' });
+  const { app, sync, inMirror, onDevice, engine } = mirrored({ 'angebot.txt': 'v0' });
   await sync();
   cpSync(app, `${app}-backup`, { recursive: true });
   writeFiles(app, { 'angebot.txt': 'v1', 'neu.txt': 'newer' });
@@ -374,6 +374,9 @@ test('a laptop that was restored from its backup does not take newer work away f
   expect(await sync()).toMatchObject({ deleted: 0, conflicts: ['angebot.txt'] });
   expect([onDevice('neu.txt'), onDevice('angebot.txt.conflict-norv')]).toEqual(['newer', 'v1']);
   expect(existsSync(join(inMirror, 'neu.txt'))).toBe(true);
+  const { store } = engine;
+  const told = store.messages(store.norvChat(null, OWNER_ID)?.id ?? '').map(({ text }) => text);
+  expect(told).toEqual([expect.stringContaining('andere Fassungen als auf dem Server: angebot.txt.')]);
 });
 
 test('a new folder at the path of a renamed one is not filled with the earlier files', async () => {

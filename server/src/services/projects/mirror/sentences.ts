@@ -114,6 +114,11 @@ export function conflictsForAgent(device: string, paths: readonly string[]): str
   return `Auf ${device} und von einem Agenten geändert oder gelöscht: ${listed(paths)}. Im Projekt gilt jetzt der Stand von ${device}, ohne die Änderungen des Agenten. Was er geschrieben hat, liegt auf ${device} daneben, mit der Endung .conflict-norv. Sieh nach, was in den Dateien steht, bevor du sie benutzt oder verschickst.`;
 }
 
+/** Tells a person that both their folder and the server have versions of these files. */
+export function otherVersions(project: string | null, device: string, paths: readonly string[]): string {
+  return `Auf ${device} liegen im Ordner von „${project}“ andere Fassungen als auf dem Server: ${listed(paths)}. Die im Ordner gelten jetzt, auch für die Agenten. Die vom Server liegen mit der Endung .conflict-norv daneben (zum Öffnen umbenennen, etwa in „Angebot 2.docx“). Hast du ein Backup eingespielt, sind sie meist neuer.`;
+}
+
 /** Tells a person that agents have replaced or deleted files in their folder today. */
 export function replacedInFolder(
   project: string | null,

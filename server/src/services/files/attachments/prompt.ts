@@ -127,7 +127,7 @@ export function listText(
   });
   if (files.length === 0) return '';
   return lines(
-    '<attachments note="Früher in diesem Chat vom Nutzer geschickt. Brauchst du eine, öffne sie mit deinen Werkzeugen unter path. Der Text von Word, Excel und Mails liegt meist unter path mit .txt dahinter.">',
+    '<attachments note="Früher in diesem Chat vom Nutzer geschickt, die neueste zuerst. Brauchst du eine, öffne sie mit deinen Werkzeugen unter path. Der Text von Word, Excel und Mails liegt meist unter path mit .txt dahinter.">',
     ...files,
     '</attachments>',
   );

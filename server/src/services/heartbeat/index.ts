@@ -104,6 +104,7 @@ export class Heartbeat {
     attempt('Herzschlag: Aufträge auf eigenen Rechnern', () => tasks.resumeWaitingForMachines());
     attempt('Herzschlag: Aufträge ohne Modell', () => tasks.resumeWaitingForModel());
     attempt('Herzschlag: Arbeitsrunden ohne Modell', () => groups.resumeWaitingForModel());
+    attempt('Herzschlag: Runden nach der Kostengrenze', () => groups.resumeAfterCostLimit());
     attempt('Herzschlag: Erinnerungen', () => this.#remind(now));
     attempt('Herzschlag: Herzschlag der Agenten', () => this.#proactive(now));
     attempt('Herzschlag: Routinen', () => routines.tick(now, this.#intervalMs));

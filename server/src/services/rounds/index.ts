@@ -136,6 +136,11 @@ export class Groups {
     resumeWaitingForModel(this.#engine);
   }
 
+  /** Continues the rounds that the cost limit has paused, once there is money again. Call it each minute. */
+  resumeAfterCostLimit(): void {
+    controls.resumeAfterCostLimit(this.#engine);
+  }
+
   taskEnded(task: Task): void {
     starts.taskEnded(this.#engine, task);
   }

@@ -2,8 +2,9 @@
 
 import type { Chat } from '@norv/shared/records/chat';
 import { GROUP_WORK_HOURS } from '@norv/shared/records/round';
-import { isOwner } from '@norv/shared/team/people';
+import { isOwner, OWNER_ID } from '@norv/shared/team/people';
 import { HttpError } from '#base/http-error.ts';
+import { attempt } from '#db/attempt.ts';
 import type { GroupCycle } from '#db/store/cycles.ts';
 import { norvLimitText } from '#services/budget/texts.ts';
 import { mustBeLast } from '#services/last-wish.ts';
@@ -96,6 +97,19 @@ export function resumeRound(
   resolvePauseCards(engine, chatId, 'continued');
   revive(engine, chatId, last.id, plan, true);
   return mustGroup(engine, chatId);
+}
+
+/** A question that has stood still for longer may be settled by now, so people continue its round themselves. */
+const GOES_ON_WITHIN_MS = 24 * 3_600_000;
+
+/** Continues the rounds that the cost limit has paused, once there is money again. Call it each minute. */
+export function resumeAfterCostLimit(engine: RoundsEngine): void {
+  if (engine.norvRemaining() <= 0) return;
+  const since = engine.now().getTime() - GOES_ON_WITHIN_MS;
+  for (const { chatId, card, created } of engine.store.openCards(null, 'group-paused')) {
+    if (card?.type !== 'group-paused' || card.reason !== 'budget' || Date.parse(created) < since) continue;
+    attempt('Runde nach der Kostengrenze', () => resumeRound(engine, chatId, 'continue', OWNER_ID));
+  }
 }
 
 function leadPlan(engine: RoundsEngine, chatId: string, cycleId: string): Partial<Plan> {

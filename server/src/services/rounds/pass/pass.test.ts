@@ -483,6 +483,26 @@ describe('the limits of a pass', () => {
     expect(store.lastCycle(chatId)?.status).toBe('paused');
     expect(runtime.runs).toEqual([]);
   });
+
+  it('go on by themselves when the monthly budget has been raised, unless the question is old', async () => {
+    const { clock, engine, at, write, said, notes } = roundScene();
+    const limit = vi.spyOn(engine, 'norvRemaining').mockReturnValue(0);
+    write(`${at('Paula')} wer lädt am Montag?`);
+    await whenIdle(engine);
+    engine.groups.resumeAfterCostLimit();
+    expect(notes().at(-1)).toMatch(/^\[budget open\]/);
+
+    limit.mockReturnValue(10);
+    clock.now = new Date(Date.now() + 25 * 3_600_000);
+    engine.groups.resumeAfterCostLimit();
+    expect(notes().at(-1)).toMatch(/^\[budget open\]/);
+
+    clock.now = new Date();
+    engine.groups.resumeAfterCostLimit();
+    await whenIdle(engine);
+    expect(said().at(-1)).toBe('Paula: Paula hier');
+    expect(notes()).toContainEqual(expect.stringMatching(/^\[budget continued\]/));
+  });
 });
 
 describe('a wake-up', () => {

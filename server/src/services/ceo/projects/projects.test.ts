@@ -128,6 +128,14 @@ describe('change_project', () => {
     expect(history[1]).toMatchObject({ author: 'CEO', requestedBy: OWNER_ID });
   });
 
+  it('says that work goes on in a paused project', async () => {
+    const { add, call } = projectScene();
+    add('messe', { name: 'Messe' });
+    const change = (status: string) => call('change_project', { project: 'messe', status });
+    expect(await change('paused')).toContain('Routinen im Projekt laufen weiter');
+    expect(await change('active')).toBe('Status ist jetzt „aktiv“ — sofort wirksam.');
+  });
+
   it.each([
     ['at L0', 'L0', {}],
     ['in a wake-up', 'L1', { wake: true, routine: true }],

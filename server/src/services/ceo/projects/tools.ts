@@ -34,6 +34,8 @@ import type { ProjectsHost, SettingCard, ToolOptions } from './index.ts';
 const TASKS_MAX = 100;
 const RATIONALE_MAX = 300;
 const SAY_IT = 'Sag in einem Satz, was du vorschlägst.';
+const STATUS_STOPS_NOTHING =
+  'Der Status hält nichts an: Aufträge und Routinen im Projekt laufen weiter. Sag das dazu, und dass der Nutzer Routinen beim jeweiligen Agenten pausiert.';
 
 const PROJECT = text('Das Projekt: Name, Pfad (Eltern- und Unterprojekt mit „ / “ verbunden) oder id.');
 const RATIONALE = text('Warum, in einem halben Satz.');
@@ -205,6 +207,7 @@ export function changeProjectTool(
       return sentences(
         answer,
         proposed.length > 0 && proposeChange(host, ceo, chat, project, proposed, args),
+        changes.some(({ patch: { status } }) => status && status !== 'active') && STATUS_STOPS_NOTHING,
       );
     },
   };

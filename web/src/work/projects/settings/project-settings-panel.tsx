@@ -71,7 +71,10 @@ function HeaderFields({ project, form }: Omit<ProjectSettingsPanelProps, 'detail
           onChange={(event) => form.set({ name: event.target.value })}
         />
       </Field>
-      <Field label="Status">
+      <Field
+        label="Status"
+        hint="Hält nichts an: Aufträge und Routinen laufen auch in einem pausierten oder fertigen Projekt weiter."
+      >
         <Select value={form.status} options={STATUSES} onChange={(status) => form.set({ status })} />
       </Field>
       <Field label="Ziel">

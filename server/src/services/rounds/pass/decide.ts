@@ -83,12 +83,8 @@ async function choose(engine: RoundsEngine, chatId: string, live: Live, last: Me
       return { kind: 'speakers', turns: open, note: mentionNote(engine, first.agentId) };
     }
   }
-  if (engine.norvRemaining() <= 0) {
-    // When people write to each other, no pause card is needed, because no agent was asked.
-    return byPerson && isShared
-      ? { ...NOBODY, note: engine.norvLimitNote(chatId) }
-      : { kind: 'pause', pause: budgetPause(engine, chatId) };
-  }
+  // Without the moderator, nobody knows whether the message is for an agent, so people read why none answers.
+  if (engine.norvRemaining() <= 0) return { kind: 'pause', pause: budgetPause(engine, chatId) };
 
   const isNeeded = () => isCurrent(engine, chatId, live);
   const { next, reason, askOwner, failed } =

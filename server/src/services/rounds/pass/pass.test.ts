@@ -485,9 +485,9 @@ describe('the limits of a pass', () => {
   });
 
   it('go on by themselves when the monthly budget has been raised, unless the question is old', async () => {
-    const { clock, engine, at, write, said, notes } = roundScene();
+    const { clock, engine, write, said, notes, picks } = roundScene(undefined, { people: ['Mia'] });
     const limit = vi.spyOn(engine, 'norvRemaining').mockReturnValue(0);
-    write(`${at('Paula')} wer lädt am Montag?`);
+    write('Wer lädt am Montag?');
     await whenIdle(engine);
     engine.groups.resumeAfterCostLimit();
     expect(notes().at(-1)).toMatch(/^\[budget open\]/);
@@ -498,6 +498,7 @@ describe('the limits of a pass', () => {
     expect(notes().at(-1)).toMatch(/^\[budget open\]/);
 
     clock.now = new Date();
+    picks.push({ next: ['Paula'] });
     engine.groups.resumeAfterCostLimit();
     await whenIdle(engine);
     expect(said().at(-1)).toBe('Paula: Paula hier');

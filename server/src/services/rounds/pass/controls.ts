@@ -2,7 +2,7 @@
 
 import type { Chat } from '@norv/shared/records/chat';
 import { GROUP_WORK_HOURS } from '@norv/shared/records/round';
-import { isOwner, OWNER_ID } from '@norv/shared/team/people';
+import { isOwner } from '@norv/shared/team/people';
 import { HttpError } from '#base/http-error.ts';
 import { attempt } from '#db/attempt.ts';
 import type { GroupCycle } from '#db/store/cycles.ts';
@@ -19,7 +19,7 @@ import { mustGroup } from '../setup.ts';
 import type { RoundsEngine } from '../types.ts';
 import { driveReason } from '../work.ts';
 import { leadOrFallback } from './decide.ts';
-import { budgetKey, cycleCost, resolvePauseCards, rest } from './rest.ts';
+import { budgetKey, cycleCost, LAST_WORD_WINDOW, resolvePauseCards, rest } from './rest.ts';
 import { newLive, type Plan, schedule, type Turn } from './state.ts';
 import { mentionTurns, planFirst } from './turns.ts';
 
@@ -102,14 +102,31 @@ export function resumeRound(
 /** A question that has stood still for longer may be settled by now, so people continue its round themselves. */
 const GOES_ON_WITHIN_MS = 24 * 3_600_000;
 
-/** Continues the rounds that the cost limit has paused, once there is money again. Call it each minute. */
+/**
+ * Continues the rounds that the cost limit has paused, once there is money again. Call it each minute. The other limits
+ * of a pass count on, because only people may lift them.
+ */
 export function resumeAfterCostLimit(engine: RoundsEngine): void {
+  const { store } = engine;
   if (engine.norvRemaining() <= 0) return;
   const since = engine.now().getTime() - GOES_ON_WITHIN_MS;
-  for (const { chatId, card, created } of engine.store.openCards(null, 'group-paused')) {
+  for (const { chatId, card, created } of store.openCards(null, 'group-paused')) {
     if (card?.type !== 'group-paused' || card.reason !== 'budget' || Date.parse(created) < since) continue;
-    attempt('Runde nach der Kostengrenze', () => resumeRound(engine, chatId, 'continue', OWNER_ID));
+    const plan = pausedPlan(engine, chatId);
+    if (!plan || store.lastCycle(chatId)?.status !== 'paused') continue;
+    attempt('Runde nach der Kostengrenze', () => {
+      resolvePauseCards(engine, chatId, 'continued');
+      revive(engine, chatId, card.cycleId, plan, false);
+    });
   }
+}
+
+/** The plan of a paused pass. After a restart, only a person's unanswered message says on whose word it goes on. */
+function pausedPlan({ store, groups }: RoundsEngine, chatId: string): Partial<Plan> | null {
+  const kept = groups.passes.kept.get(chatId);
+  if (kept) return kept;
+  const [last] = store.lastSaid(chatId, 1, LAST_WORD_WINDOW, null);
+  return last?.author === 'human' ? { undecided: last.id, flags: { requestedBy: last.userId } } : null;
 }
 
 function leadPlan(engine: RoundsEngine, chatId: string, cycleId: string): Partial<Plan> {

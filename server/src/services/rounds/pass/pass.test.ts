@@ -504,6 +504,24 @@ describe('the limits of a pass', () => {
     expect(said().at(-1)).toBe('Paula: Paula hier');
     expect(notes()).toContainEqual(expect.stringMatching(/^\[budget continued\]/));
   });
+
+  it('that only people may lift still count when the monthly budget has been raised', async () => {
+    let leftEur = 10;
+    const { clock, engine, chatId, agents, write, notes } = roundScene(() => {
+      leftEur = 0;
+      return 'Bin dran';
+    });
+    engine.norvRemaining = () => leftEur;
+    const deadline = new Date(Date.now() + 60_000).toISOString();
+    updateRound(engine, chatId, { mode: 'work', goal: 'Umziehen', leadId: agents.Emil?.id, deadline });
+    write('Los');
+    await whenIdle(engine);
+    leftEur = 10;
+    clock.now = new Date(Date.now() + 3_600_000);
+    engine.groups.resumeAfterCostLimit();
+    await whenIdle(engine);
+    expect(notes().at(-1)).toMatch(/^\[time open\]/);
+  });
 });
 
 describe('a wake-up', () => {

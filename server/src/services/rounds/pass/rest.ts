@@ -138,7 +138,7 @@ export function resolvePauseCards(
 }
 
 /** How many messages are searched for the last one with words. */
-const LAST_WORD_WINDOW = 20;
+export const LAST_WORD_WINDOW = 20;
 
 const RESTARTED: Pause = {
   reason: 'restart',

@@ -1,4 +1,5 @@
 import {
+  cpSync,
   existsSync,
   mkdirSync,
   readdirSync,
@@ -260,13 +261,28 @@ test('a person’s repository can become a project, and is restored with the sam
   expect(projects.create({ macFolder: renamed })).toMatchObject({ id: project.id, path: renamed });
 
   const copy = join(folders.code, 'copy');
-  writeFiles(copy, { '.norv/PROJECT.md': `---\nid: ${project.id}\nname: Kopie\n---\n` });
-  expect(attempt(() => projects.create({ macFolder: copy }))).toEqual(refused(409, '„Kopie“ gibt es schon.'));
   writeFiles(copy, { '.norv/PROJECT.md': '---\nname: [\n---\n' });
   expect(attempt(() => projects.create({ macFolder: copy }))).toMatchObject({ status: 409 });
   rmSync(join(copy, '.norv/PROJECT.md'));
   symlinkSync('/etc/hostname', join(copy, '.norv/PROJECT.md'));
   expect(attempt(() => projects.create({ macFolder: copy }))).toMatchObject({ status: 409 });
+});
+
+test('a copy of a project’s folder becomes a project of its own, with the same rules and memory', async () => {
+  const { projects } = testProjects();
+  const [old, copy] = [join(folders.code, 'Kunden 2026'), join(folders.code, 'Kunden 2027')];
+  mkdirSync(old);
+  const { id } = projects.create({ macFolder: old, briefing: 'Preise netto' });
+  projects.addToMemory(id, 'Müller zahlt spät');
+  cpSync(old, copy, { recursive: true });
+
+  expect(await projects.folderInfo(copy, null)).toMatchObject({ name: 'Kunden 2027', existing: null });
+  const next = projects.create({ macFolder: copy });
+  expect(next).toMatchObject({ name: 'Kunden 2027', path: copy });
+  expect(projects.briefing(next)).toBe('Preise netto');
+  expect(projects.memory(next.id)).toContain('Müller zahlt spät');
+  projects.sync();
+  expect(projects.mustProject(id)).toMatchObject({ name: 'Kunden 2026', path: old });
 });
 
 /** Projects beside a connected device that has released `code`. */

@@ -23,7 +23,7 @@ import { briefingTemplateExternal, memoryTemplate } from '../templates.ts';
 import type { NewProject } from '../types.ts';
 import { checkOverlap, TOO_HIGH } from './folder-checks.ts';
 import { nameFor, newProjectFile } from './new-file.ts';
-import { assertNotActive, hasLostFolder, indexExternal, writeIfMissing } from './own-folder.ts';
+import { hasLostFolder, indexExternal, isElsewhere, writeIfMissing } from './own-folder.ts';
 
 /** A device's answer about a folder. */
 interface Answer {
@@ -60,7 +60,9 @@ export async function createProjectOnDevice(
   const found = judge(projects, answer);
   const { check, earlier, moving, file } = found;
   const { path, deviceId } = check;
-  if (!earlier && !moving && file) assertNotActive(projects, file.header);
+  if (!earlier && !moving && file && isElsewhere(projects, file.header)) {
+    throw new HttpError(409, `„${file.header.name}“ gibt es schon.`);
+  }
   const id = earlier?.id ?? moving?.id ?? file?.header.id ?? newId('prj');
   const place: ProjectPlace = { id, path, location: 'external', deviceId };
   const header = writeDataHome(projects, place, values, found);

@@ -1,6 +1,7 @@
 /**
  * Creates a project from a person's own folder on this machine. Only a `.norv` folder is added, and the person's git
- * repository is never changed. A folder that was a project before is restored with the same id.
+ * repository is never changed. A folder that was a project before is restored with the same id. The copy of a project's
+ * folder, such as last year's for the new one, becomes a project of its own.
  */
 
 import { basename } from 'node:path';
@@ -38,7 +39,8 @@ export function createExternal(
   const before = readExisting(file);
   const earlier = before ? null : earlierProject(projects, path);
   const { id, header, text } =
-    earlier ?? (before ? takenOver(projects, file, before) : newFile(projects, values, basename(path)));
+    earlier ??
+    (before ? takenOver(projects, file, before, values) : newFile(projects, values, basename(path)));
 
   const place = placeAt(path, id);
   makeOwnMetaFolder(projects, place);
@@ -59,7 +61,8 @@ export async function previewOwnFolder(projects: Projects, raw: string): Promise
   const path = checkMacFolder(projects, raw);
   const content = readContent(metaFile(projects, placeAt(path), PROJECT_MD));
   const file = content.state === 'read' ? parseContent(content) : null;
-  const header = file?.ok ? file.header : (earlierProject(projects, path)?.header ?? null);
+  const known = file?.ok ? file.header : (earlierProject(projects, path)?.header ?? null);
+  const header = known && isElsewhere(projects, known) ? null : known;
   const active = header?.id ? activeProject(projects, header.id) : null;
   return {
     path,
@@ -98,10 +101,10 @@ export function writeIfMissing(file: MetaFile, text: string): void {
   if (!hasEntry(file.path)) writeMeta(file, text);
 }
 
-/** Refuses a header with the id of a project that is not archived, unless its own folder is gone and it continues here. */
-export function assertNotActive(projects: Projects, { id, name }: ProjectHeader): void {
+/** Whether a header has the id of a project that goes on in another folder, of which a person has made a copy. */
+export function isElsewhere(projects: Projects, { id }: ProjectHeader): boolean {
   const active = id ? activeProject(projects, id) : null;
-  if (active && !hasLostFolder(active)) throw new HttpError(409, `„${name}“ gibt es schon.`);
+  return active !== null && !hasLostFolder(active);
 }
 
 /** Whether the project's own folder on this machine was moved or renamed, or is on a disk that is away. */
@@ -136,10 +139,17 @@ function earlierProject(projects: Projects, path: string): FolderFile | null {
   return earlier && file?.ok ? { id: earlier.id, header: file.header, text: file.raw } : null;
 }
 
-function takenOver(projects: Projects, { path }: MetaFile, file: ParsedProjectMd): FolderFile {
+function takenOver(
+  projects: Projects,
+  { path, anchor }: MetaFile,
+  file: ParsedProjectMd,
+  values: NewProject,
+): FolderFile {
   if (!file.ok) throw new HttpError(409, `${path} ist fehlerhaft: ${file.error}`);
-  const { header, raw } = file;
-  assertNotActive(projects, header);
+  const { header, raw, body } = file;
+  if (isElsewhere(projects, header)) {
+    return newFile(projects, { ...values, briefing: values.briefing || body }, basename(anchor));
+  }
   if (header.id) return { id: header.id, header, text: null };
   const id = newId('prj');
   const patched = parseProjectMd(patchHeader(raw, { id }));

@@ -186,7 +186,7 @@ function CheckNotes({ check }: { check: ProjectFolderCheck }) {
 
 function whatHappens({ existing, elsewhere, deviceName, deviceId, git }: ProjectFolderCheck): string | null {
   if (existing?.moves) {
-    return `„${existing.name}“ gibt es schon — wird an ${deviceName} gehängt, Chats und Aufträge bleiben.`;
+    return `„${existing.name}“ gibt es schon — wird an ${deviceName ?? 'diesen Rechner'} gehängt, Chats und Aufträge bleiben.`;
   }
   if (existing) return `„${existing.name}“ war schon ein Norvd-Projekt — wird übernommen.`;
   if (elsewhere) {

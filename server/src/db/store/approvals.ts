@@ -58,6 +58,13 @@ export interface HumanApproval extends Pick<ApprovalRow, 'id' | 'agentId' | 'too
   decided: Timestamp;
 }
 
+export interface ApprovedPayment {
+  chatId: string;
+  decided: Timestamp;
+  /** The call as the agent asked for it, and as the person approved it. */
+  inputs: unknown[];
+}
+
 export interface ApprovalLogFilter {
   agentId?: string | null;
   /** The id of a person, "rule:" with the id of a rule, or "ceo". */
@@ -208,6 +215,21 @@ export const approvals = {
     )
       .all(person, since)
       .map((row) => ({ ...row, input: parseJson(row.input) ?? {} }));
+  },
+
+  /** The payments with this tool that people have approved since a time, without those that were not made. */
+  approvedPayments(this: Store, tool: string, since: Timestamp): ApprovedPayment[] {
+    // The list of people lets the query use the index on decisions.
+    return statement<{ chatId: string; decided: Timestamp; asked: string; approved: string | null }>(
+      this.db,
+      `SELECT m.chat_id AS chatId, a.decided, a.input AS asked, ${cardField('input')} AS approved
+       FROM approvals a JOIN messages m ON m.id = a.message_id
+       WHERE a.decided_by IN (SELECT id FROM users) AND a.decided >= ? AND a.tool = ? AND a.effect = 'money'
+         AND a.status = 'approved' AND ${cardField('outcome')} IS NOT 'skipped'
+       ORDER BY a.decided DESC`,
+    )
+      .all(since, tool)
+      .map(({ asked, approved, ...row }) => ({ ...row, inputs: [parseJson(asked), parseJson(approved)] }));
   },
 
   /**

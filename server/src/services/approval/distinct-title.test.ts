@@ -3,12 +3,13 @@ import type { CardOf } from '@norv/shared/records/cards';
 import type { Message } from '@norv/shared/records/message';
 import { OWNER_ID } from '@norv/shared/team/people';
 import { expect, test, vi } from 'vitest';
+import { testAgent } from '#db/store/testing.ts';
 import { workingChat } from '#services/chat-tools/testing.ts';
 import { distinctTitle } from './distinct-title.ts';
 
 /** A chat in which the agent makes these calls at once. */
 async function waitingFor(tool: string, inputs: object[]) {
-  const { engine, agent, chat, check, cards } = workingChat();
+  const { engine, clock, agent, chat, check, cards } = workingChat();
   const { store } = engine;
   store.updateAgent(agent.id, { connectors: ['Bank'] });
   const call = (input: object) => check(`mcp__claude_ai_Bank__${tool}`, input);
@@ -16,7 +17,7 @@ async function waitingFor(tool: string, inputs: object[]) {
   await vi.waitFor(() => expect(cards('approval')).toBe(inputs.length), { interval: 1 });
   const open = () =>
     store.messages(chat.id, 100).flatMap(({ id, card }) => (card?.type === 'approval' ? { id, card } : []));
-  return { engine, call, open, titles: () => open().map(({ card }) => card.title.split(' — ')[0]) };
+  return { engine, clock, call, open, titles: () => open().map(({ card }) => card.title.split(' — ')[0]) };
 }
 
 const service = { payee: 'Huth', amount: 95, purpose: 'Wartung' };
@@ -68,7 +69,11 @@ test.each<[string, object[], string[]]>([
     [17, 18].map((row) => ({ table: 'kunden', row })),
     ['table kunden · row 17', 'table kunden · row 18'],
   ],
-  ['pay', [service, service], [SERVICE, `noch einmal · ${SERVICE}`]],
+  [
+    'pay',
+    ['4f1c', '9a2e'].map((key) => ({ ...service, idempotency_key: key })),
+    [SERVICE, `noch einmal · ${SERVICE}`],
+  ],
 ])('open cards of %s with %j can be told apart', async (tool, inputs, titles) => {
   expect((await waitingFor(tool, inputs)).titles()).toEqual(titles);
 });
@@ -85,6 +90,35 @@ test('a first card whose call comes again does not say that it would run once mo
     return distinctTitle(engine, chatId, { ...card, title, stored: card.input, messageId });
   };
   expect([again(first?.id), again(second?.id)]).toEqual(open().map(({ card }) => card.title));
+});
+
+test.each([
+  ['a payment made a day before', 1, service, 'noch einmal wie am 30.12. · '],
+  ['one whose sum the person had changed', 1, { ...service, amount: 90 }, 'noch einmal wie am 30.12. · '],
+  ['the same payment of the month before', 30, service, ''],
+])('a payment asked for again names %s', async (_case, days, paid, mark) => {
+  const { engine, clock, call, open, titles } = await waitingFor('pay', [service]);
+  const { store } = engine;
+  const [first] = open();
+  const decision = { decision: 'approve', input: paid } as const;
+  engine.tasks.decideApproval(first?.id ?? '', decision, { kind: 'human', userId: OWNER_ID });
+  await vi.waitFor(() => expect(store.approval(first?.card.approvalId ?? '')?.consumed).toBe(true));
+  const sql = 'UPDATE approvals SET decided = ?';
+  store.db.prepare(sql).run('2026-12-30T12:00:00.000Z');
+  clock.now = new Date(Date.parse('2026-12-30T12:00:00.000Z') + days * 24 * 60 * 60_000);
+  void call(service);
+  await vi.waitFor(() => expect(titles()).toHaveLength(2), { interval: 1 });
+  expect(titles()[1]).toBe(mark + SERVICE);
+});
+
+test('the same payment asked for by another agent is marked, unless that agent asks another person', async () => {
+  const { engine, open } = await waitingFor('pay', [service]);
+  const { store } = engine;
+  const { card } = open()[0]!;
+  const call = { ...card, stored: card.input, messageId: undefined };
+  const other = testAgent(store, { name: 'Bo' }).agent.id;
+  const titleFor = (person: string) => distinctTitle(engine, store.newChat(other, null, person).id, call);
+  expect([OWNER_ID, store.addUser('Mia')].map(titleFor)).toEqual([`noch einmal · ${card.title}`, card.title]);
 });
 
 test('a title that was told from others also names the sum to which a person changes it', async () => {

@@ -1,5 +1,7 @@
 import type { CardOf } from '@norv/shared/records/cards';
 import type { Message } from '@norv/shared/records/message';
+import { dayTimeText } from '#base/time/berlin-time.ts';
+import type { ApprovedPayment } from '#db/store/approvals.ts';
 import type { Engine } from '#engine/index.ts';
 import { changeCard } from '#services/announce.ts';
 import { differingArgument } from './policy/call-title.ts';
@@ -13,14 +15,22 @@ export type NewCard = Pick<CardOf<'approval'>, 'tool' | 'title' | 'preview'> & {
   messageId: string | undefined;
 };
 
+const AGAIN = 'noch einmal';
+/** How far back an equal payment is named. Rents and salaries are paid again after a month, which is no mistake. */
+const PAYMENT_DAYS = 25;
+
 /**
- * Returns the title for the card of a call. If cards with the same title are open in the chat, each title begins with
+ * Returns the title for the card of a call. If a person has more open cards with the same title, each title begins with
  * an argument in which its call differs from the others, also those of the open cards. Without such an argument, the
  * title of a later card says that the action would happen once more: a routine may ask again each morning for the
- * payment that still waits, and people would take the second card for the first. Call in the transaction that stores
- * the card.
+ * payment that still waits, and people would take the second card for the first. So does the title of a payment that
+ * was approved a short time ago. Call in the transaction that stores the card.
  */
-export function distinctTitle(engine: Pick<Engine, 'store' | 'emit'>, chatId: string, call: NewCard): string {
+export function distinctTitle(
+  engine: Pick<Engine, 'store' | 'emit' | 'now'>,
+  chatId: string,
+  call: NewCard,
+): string {
   const { title, stored, messageId } = call;
   // A card that the call takes over may be older than the others.
   const asked = messageId && engine.store.message(messageId)?.created;
@@ -30,9 +40,39 @@ export function distinctTitle(engine: Pick<Engine, 'store' | 'emit'>, chatId: st
     if (difference) own.add(difference);
     const others = differingArgument(card.input, stored);
     if (others && card.title === title) changeCard(engine, id, { ...card, title: `${others} · ${title}` });
-    if (!difference && !others && (!asked || created <= asked)) own.add('noch einmal');
+    if (!difference && !others && (!asked || created <= asked)) own.add(AGAIN);
+  }
+  const paid = earlierPayment(engine, chatId, call);
+  if (paid) {
+    own.delete(AGAIN);
+    own.add(`${AGAIN} wie am ${dayTimeText(new Date(paid.decided)).split(',')[0]}`);
   }
   return [...own, title].join(' · ');
+}
+
+/** The latest payment like this one that was approved in a chat of the same person. */
+function earlierPayment(
+  { store, now }: Pick<Engine, 'store' | 'now'>,
+  chatId: string,
+  { tool, stored, preview }: NewCard,
+): ApprovedPayment | undefined {
+  if (!showsArguments(preview)) return undefined;
+  const since = new Date(now().getTime() - PAYMENT_DAYS * 24 * 60 * 60_000).toISOString();
+  return store
+    .approvedPayments(tool, since)
+    .filter(({ inputs }) => inputs.some((input) => !areTellable(stored, input)))
+    .find((paid) => isSamePerson(store, paid.chatId, chatId));
+}
+
+/** Whether the cards of both chats wait for one person. A round of several people only shows what happens in it. */
+function isSamePerson(store: Engine['store'], one: string, other: string): boolean {
+  const person = store.requesterIn(one);
+  return one === other || (person !== null && person === store.requesterIn(other));
+}
+
+/** Whether an argument tells two calls of one tool apart. */
+function areTellable(one: unknown, other: unknown): boolean {
+  return Boolean(differingArgument(one, other) ?? differingArgument(other, one));
 }
 
 /** The open cards of the chat from whose titles people could not tell the call's title, whatever is put before them. */
@@ -42,7 +82,7 @@ export function indistinctCards(
   call: NewCard,
 ): ApprovalMessage[] {
   return cardsTitledAlike(engine, chatId, call).filter(
-    ({ card }) => !differingArgument(call.stored, card.input) && !differingArgument(card.input, call.stored),
+    ({ chatId: place, card }) => place === chatId && !areTellable(call.stored, card.input),
   );
 }
 
@@ -51,15 +91,19 @@ function cardsTitledAlike(
   chatId: string,
   { tool, title, preview, messageId }: NewCard,
 ): ApprovalMessage[] {
-  // The arguments of other tools, such as the browser's, say nothing to people.
-  if (preview.kind !== 'fields' && preview.kind !== 'mail') return [];
+  if (!showsArguments(preview)) return [];
   return store
     .openCards(null, 'approval')
     .filter(isApproval)
     .filter(
       ({ id, chatId: place, card }) =>
-        place === chatId && id !== messageId && card.tool === tool && isTitled(card, title),
+        id !== messageId && card.tool === tool && isTitled(card, title) && isSamePerson(store, place, chatId),
     );
+}
+
+/** The arguments of other tools, such as the browser's, say nothing to people. */
+function showsArguments({ kind }: NewCard['preview']): boolean {
+  return kind === 'fields' || kind === 'mail';
 }
 
 function isApproval(message: Message): message is ApprovalMessage {

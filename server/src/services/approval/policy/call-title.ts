@@ -22,12 +22,15 @@ export function callTitle(input: unknown, place: string, options: QuoteOptions =
 
 /**
  * Returns an argument that another call of the same tool does not have, or has with another value. Words are preferred
- * to ids, because a call's own id also differs and says nothing to people.
+ * to ids, because a call's own id also differs and says nothing to people. A key against repeated payments never
+ * counts, because agents make a new one for each call.
  */
 export function differingArgument(input: unknown, other: unknown): string | undefined {
   const named = ({ name, value }: { name: string; value: string }) => `${name} ${value}`;
   const others = new Set(quotesOf(fieldsOf(other), { lists: 'whole' }).map(named));
-  const quote = quotesOf(fieldsOf(input), { lists: 'whole' }).find((one) => !others.has(named(one)));
+  const quote = quotesOf(fieldsOf(input), { lists: 'whole' }).find(
+    (one) => !others.has(named(one)) && !/idempoten/i.test(one.name),
+  );
   return quote && quoteText(quote);
 }
 

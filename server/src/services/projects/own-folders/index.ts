@@ -10,7 +10,8 @@
  * - The runs that may have changed a folder are stored until its refresh after their end. If the daemon is killed
  *   meanwhile, the next refresh keeps the files and tells the chats.
  * - While a run works in a folder, everybody's changes there count as its own. Of several runs, each one's chat is told,
- *   because nobody can say which has made a change. What people replace at other times is not kept.
+ *   because nobody can say which has made a change, and reads that it may have been a person. What people replace at
+ *   other times is not kept.
  */
 
 import { readdir, rm } from 'node:fs/promises';
@@ -38,6 +39,9 @@ const COPIES_DIR = 'own-folder-copies';
  * were changed last. Only a folder with gigabytes of new files takes longer.
  */
 const WAIT_MS = 10_000;
+
+const OR_BY_A_PERSON =
+  'Darunter kann auch sein, was ein Mensch selbst gespeichert oder gelöscht hat, während der Agent im Ordner gearbeitet hat.';
 
 const WRITING_TOOLS: readonly string[] = ['Write', 'Edit', 'Bash'];
 
@@ -201,7 +205,7 @@ export class OwnFolders {
     const machine = `dem ${machineName()}`;
     const versions = { folder, paths: kept };
     const text = sentences(
-      kept.length > 0 && `${keptText(machine, versions)}.`,
+      kept.length > 0 && `${keptText(machine, versions)}. ${OR_BY_A_PERSON}`,
       waiting.length > 0 && noRoomText(waiting),
     );
     let ownerReads = false;
@@ -217,7 +221,8 @@ export class OwnFolders {
     const state = this.#state(place.id);
     if (ownerReads || kept.length === 0 || folder === state.toldOf) return;
     const name = store.projectName(place.id);
-    tellPerson(this.#engine, OWNER_ID, replacedInFolder(name, machine, removed, versions));
+    const told = sentences(replacedInFolder(name, machine, removed, versions), OR_BY_A_PERSON);
+    tellPerson(this.#engine, OWNER_ID, told);
     this.#store(place.id, { ...state, toldOf: folder });
   }
 

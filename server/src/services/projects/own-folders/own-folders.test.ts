@@ -101,7 +101,7 @@ test('what an agent replaces, deletes or renames over is kept, and the chat name
   });
   expect(lines()).toEqual([
     expect.stringMatching(
-      /^3 ersetzte Fassungen liegen noch 30 Tage auf dem \w+ in \/.*ersetzte-dateien.*: Roman/,
+      /^3 ersetzte Fassungen liegen noch 30 Tage auf dem \w+ in \/.*ersetzte-dateien.*: Roman.* ein Mensch selbst/,
     ),
   ]);
   // The next run only finds what has changed since.
@@ -269,7 +269,9 @@ test('the owner learns once a day what agents replace for colleagues', async () 
     await ownFolders.afterRun(run.runId);
   }
   expect(store.messages(store.norvChat(null, OWNER_ID)?.id ?? '').map(({ text }) => text)).toEqual([
-    expect.stringMatching(/ auf dem \w+ im Ordner .* gelöscht \(a\.txt\)\. .*ersetzte-dateien.*: a\.txt\. /),
+    expect.stringMatching(
+      / auf dem \w+ im Ordner .* gelöscht \(a\.txt\)\. .*ersetzte-dateien.*: a\.txt\. .* ein Mensch selbst/,
+    ),
   ]);
   expect(store.messages(chat.id, 9)).toHaveLength(2);
 

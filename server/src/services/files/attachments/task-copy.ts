@@ -68,7 +68,8 @@ export function copyForAgent(
   const target = targetIn(engine, taskFolder);
   if (!target) return NOT_COPIED;
   let copied = 0;
-  const lines = attachments.slice(-FILES_MAX).map((attachment) => {
+  const files = attachments.slice(-FILES_MAX).sort((a, b) => Date.parse(a.created) - Date.parse(b.created));
+  const lines = files.map((attachment) => {
     const copy = copyOne(engine, target, attachment, `Anhang ${attachment.name}`);
     if (!copy) return `- ${attachment.name} fehlt, denn die Datei ließ sich nicht kopieren`;
     copied += 1;
@@ -84,7 +85,10 @@ export function copyForAgent(
   });
   if (copied === 0) return NOT_COPIED;
   if (attachments.length > FILES_MAX) lines.push(TOO_MANY);
-  return ['Der Nutzer hat Dateien mitgeschickt, sie liegen in deinem Arbeitsordner:', ...lines].join('\n');
+  // A corrected file often has the name of the one before it, and only its copy is called "Angebot-2.xlsx".
+  const order = files.length > 1 ? ', die neueste zuletzt' : '';
+  const heading = `Der Nutzer hat Dateien mitgeschickt, sie liegen in deinem Arbeitsordner${order}:`;
+  return [heading, ...lines].join('\n');
 }
 
 /** Copies these attachments into the folder of a task. Returns the path of each copy. */

@@ -10,6 +10,9 @@ export const PROJECT_DEPTH_MAX = 4;
 /** How many changes a project's history shows at first. */
 export const HISTORY_SHOWN = 30;
 
+/** How many files a project's page lists, the newest first. */
+export const FILES_SHOWN = 500;
+
 /** A project as defined by its project file, with calculated figures. */
 export interface Project {
   id: string;

@@ -3,7 +3,12 @@
 import { closeSync } from 'node:fs';
 import { join, relative, resolve } from 'node:path';
 import type { HistoryEntry } from '@norv/shared/records/agent';
-import { HISTORY_SHOWN, type ProjectDetails, type ProjectFile } from '@norv/shared/records/project';
+import {
+  FILES_SHOWN,
+  HISTORY_SHOWN,
+  type ProjectDetails,
+  type ProjectFile,
+} from '@norv/shared/records/project';
 import { Slices } from '#base/async/slices.ts';
 import { Git } from '#base/git/index.ts';
 import { HttpError } from '#base/http-error.ts';
@@ -105,7 +110,11 @@ export function historyFor(store: Store, history: readonly HistoryEntry[], reade
 }
 
 /** The `max` newest files of the project, most recently changed first. */
-export async function projectFiles(projects: Projects, projectId: string, max = 500): Promise<ProjectFile[]> {
+export async function projectFiles(
+  projects: Projects,
+  projectId: string,
+  max = FILES_SHOWN,
+): Promise<ProjectFile[]> {
   const slices = new Slices();
   const found: FoundFile[] = [];
   for (const files of filesByFolder(projects, projectId)) {

@@ -17,7 +17,7 @@ import { LongTermMemoryList } from '../../memory/long-term-memory-list.tsx';
 import { MirrorStatusCard } from '../mirror/mirror-status-card.tsx';
 import { BriefingEditor } from '../settings/briefing-editor.tsx';
 import { ProjectFileEditor } from '../settings/project-file-editor.tsx';
-import { listedFiles } from '../settings/project-files-panel.tsx';
+import { hasOlderFiles, listedFiles } from '../settings/project-files-panel.tsx';
 import { ProjectInfoSection } from './project-info-section.tsx';
 import type { ProjectSheet } from './project-page.tsx';
 import type { LoadedDetails } from './use-project-details.ts';
@@ -174,7 +174,7 @@ function Files({ project, data, showAll }: FilesProps) {
         files &&
         files.length > 0 && (
           <Button variant="ghost" size="xs" onClick={showAll}>
-            Alle {files.length}
+            Alle {!hasOlderFiles(data) && files.length}
           </Button>
         )
       }

@@ -1,5 +1,6 @@
 import { listed } from '@norv/shared/mirror-answer';
 import {
+  FILES_SHOWN,
   HISTORY_SHOWN,
   type Project,
   type ProjectDetails,
@@ -41,6 +42,12 @@ export function ProjectFilesPanel({ project, details }: ProjectFilesPanelProps) 
             description={<span className="font-mono text-label wrap-anywhere">{data.folder}</span>}
           >
             <FileRows project={project} files={listedFiles(data)} />
+            {hasOlderFiles(data) && (
+              <p className="mt-3 text-ui text-pretty text-text-3">
+                Hier stehen nur die neuesten Dateien. Ältere liegen weiter im Ordner: Frag im Projekt einen
+                Agenten danach.
+              </p>
+            )}
           </SectionCard>
           <SectionCard
             title="Verlauf"
@@ -63,6 +70,11 @@ export function ProjectFilesPanel({ project, details }: ProjectFilesPanelProps) 
 /** The project's files without `.gitkeep`, which only keeps empty folders in git. */
 export function listedFiles({ files }: ProjectDetails): ProjectFile[] {
   return files.filter(({ path }) => !path.endsWith('.gitkeep'));
+}
+
+/** Whether the list may end before the project's oldest files. */
+export function hasOlderFiles({ files }: ProjectDetails): boolean {
+  return files.length >= FILES_SHOWN;
 }
 
 function FileRows({ project, files }: { project: Project; files: readonly ProjectFile[] }) {

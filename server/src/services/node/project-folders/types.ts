@@ -103,6 +103,8 @@ export interface WriteEntry {
   b64?: string | null;
   /** Whether the file is executable. */
   x?: boolean;
+  /** When the hub's file was last changed. Missing if the hub runs an earlier release. */
+  mtimeMs?: number;
   /** The hash that the device's file must still have. Null: the file must not exist. Missing: no condition. */
   expect?: string | null;
   /** Whether the hub has the device's version under another name, so that the device need not keep it. */

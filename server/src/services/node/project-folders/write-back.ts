@@ -37,6 +37,11 @@ type Outcome = 'written' | 'deleted' | 'conflicts' | 'open' | 'skipped';
 interface WriteBack {
   folder: string;
   isProtected: (path: string) => boolean;
+  /**
+   * Whether written files get the date that they have on the hub, because people find their documents by it. In a
+   * repository, builds would overlook a changed file whose date is older than their last result.
+   */
+  keepsDates: boolean;
   /** The folders in which leftovers were already removed. */
   cleaned: Set<string>;
   versions: KeptVersions;
@@ -52,7 +57,8 @@ export async function deviceWrite(rootsFile: string, path: string, entries: unkn
   const folder = resolveInside(rootsFile, path);
   const changes: WriteEntry[] = Array.isArray(entries) ? entries : [];
   const paths = changes.flatMap((entry) => (safeRel(entry?.path) ? entry.path : []));
-  for (const repository of repositoriesOf(folder, paths)) {
+  const repositories = repositoriesOf(folder, paths);
+  for (const repository of repositories) {
     if (!(await isBusy(repository))) continue;
     throw new FolderError('git_busy', 'Git ist im Ordner gerade beschäftigt (etwa mit einem Rebase).');
   }
@@ -60,6 +66,7 @@ export async function deviceWrite(rootsFile: string, path: string, entries: unkn
   const work: WriteBack = {
     folder,
     isProtected: homeProtection(),
+    keepsDates: repositories.length === 0,
     cleaned: new Set(),
     versions,
     kept: [],
@@ -128,9 +135,9 @@ async function carryOut(work: WriteBack, entry: WriteEntry): Promise<Outcome | n
   if (isExpected && isReplaced && (await isOpenInOffice(target))) return 'open';
   const isReplaceable = isExpected && (!isReplaced || (await keepVersion(work, entry, current)));
   const isCurrent = () => hasHash(folder, path, current);
-  if (isReplaceable && (await replaceFile(target, data, modeFor(target, entry.x === true), isCurrent))) {
-    return 'written';
-  }
+  const mode = modeFor(target, entry.x === true);
+  const mtimeMs = work.keepsDates ? entry.mtimeMs : undefined;
+  if (isReplaceable && (await replaceFile(target, data, mode, isCurrent, mtimeMs))) return 'written';
   await writeCopy(folder, path, data, entry.x === true);
   return 'conflicts';
 }
@@ -242,6 +249,7 @@ async function replaceFile(
   data: Buffer,
   mode: number,
   condition: () => boolean | Promise<boolean>,
+  mtimeMs?: number,
 ): Promise<boolean> {
   mkdirSync(dirname(target), { recursive: true });
   const part = join(dirname(target), partName(basename(target)));
@@ -251,6 +259,8 @@ async function replaceFile(
     try {
       await file.writeFile(data);
       await file.chmod(mode);
+      // An agent can give a file a date that this disk does not store.
+      if (Number.isFinite(mtimeMs)) await file.utimes(new Date(), Number(mtimeMs) / 1000).catch(() => {});
     } finally {
       await file.close();
     }

@@ -11,6 +11,7 @@ import {
   rmSync,
   statSync,
   symlinkSync,
+  utimesSync,
   writeFileSync,
 } from 'node:fs';
 import { join } from 'node:path';
@@ -175,6 +176,22 @@ test('an agent’s empty folders reach the device once, so that the person can r
   rmSync(join(app, '2027/Januar'), { recursive: true });
   await sync();
   expect(readdirSync(join(app, '2027'))).toEqual(['Februar']);
+});
+
+test.each([
+  ['a document keeps its date when an agent moves it', false],
+  ['in a repository, a moved file is new, so that builds notice it', true],
+])('%s', async (_, isRepository) => {
+  const { app, sync, inMirror } = mirrored({ 'scan.pdf': 'Rechnung', 'b.txt': 'b' });
+  if (isRepository) git(app, 'init', '-q');
+  const scanned = new Date('2026-03-05T10:00:00Z');
+  utimesSync(join(app, 'scan.pdf'), scanned, scanned);
+  await sync();
+  mkdirSync(join(inMirror, 'März'));
+  renameSync(join(inMirror, 'scan.pdf'), join(inMirror, 'März/scan.pdf'));
+  await sync();
+  const { mtime } = statSync(join(app, 'März/scan.pdf'));
+  expect(mtime.toISOString() === scanned.toISOString()).toBe(!isRepository);
 });
 
 test('a file that the person saves again during a sync causes no conflict', async () => {

@@ -353,12 +353,12 @@ async function entryOf(
     if (!isGone(mirror, path)) rejected.add(path);
     return null;
   }
-  const x = local.get(path)?.[3] === true;
+  const [, mtimeMs, , x = false] = local.get(path) ?? [];
   const b64 = content.toString('base64');
   const entry =
     kind === 'copy'
       ? { path: path + CONFLICT_SUFFIX, b64, x }
-      : { path, b64, x: isExecutableAfter(x, device.get(path), agreed), expect, moved };
+      : { path, b64, x: isExecutableAfter(x, device.get(path), agreed), mtimeMs, expect, moved };
   return { entry, version: versionOf(sha256Hex(content), x) };
 }
 

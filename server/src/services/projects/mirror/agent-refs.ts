@@ -12,8 +12,6 @@ import { type ManifestEntry, sameEntry } from '#services/node/folders/index.ts';
 const KEPT_S = 30 * 24 * 3600;
 /** The folder in `.git` with the kept refs. Device repositories have none of this name. */
 const KEPT_REFS = 'refs/norv/';
-/** The name of changes that waited for the device until an agent put them aside. */
-const WAITING = 'wartend';
 const REFS_MAX = 20;
 const FILE_MAX = 64 * 1024;
 
@@ -29,11 +27,6 @@ export function isAgentsWork(path: string, entry: ManifestEntry | null): boolean
   return canStay && entry !== null && Date.now() / 1000 - entry[1] < KEPT_S;
 }
 
-/** Whether a ref from `keepAgentRefs` keeps changes that waited for the device. */
-export function hasWaited(ref: string): boolean {
-  return ref.startsWith(`${KEPT_REFS}${WAITING}-`);
-}
-
 /** Returns the branch that the mirror is on. Null if it has no repository, or is on a commit without a branch. */
 export function currentBranch(mirror: string): string | null {
   const head = readInside(join(mirror, '.git/HEAD'), mirror, mirror, FILE_MAX)?.toString() ?? '';
@@ -42,15 +35,9 @@ export function currentBranch(mirror: string): string | null {
 
 /**
  * Gives the agents' stashes and branches names that survive the update of the repository. Returns these names. `remote`
- * has the entries of the device's `.git`, and `local` those of the mirror's. So does `waitingCommit`, which has the
- * changes that waited for the device, if an agent has put them aside.
+ * has the entries of the device's `.git`, and `local` those of the mirror's.
  */
-export async function keepAgentRefs(
-  mirror: string,
-  remote: Entries,
-  local: Entries,
-  waitingCommit: string | null,
-): Promise<string[]> {
+export async function keepAgentRefs(mirror: string, remote: Entries, local: Entries): Promise<string[]> {
   const read = (path: string) =>
     readInside(join(mirror, '.git', path), mirror, mirror, FILE_MAX)?.toString() ?? '';
   /** A commit that an agent has made is a single file that the device lacks. */
@@ -69,20 +56,25 @@ export async function keepAgentRefs(
     if (path !== STASH_LOG) continue;
     for (const [, hash = ''] of read(path).matchAll(/^\S+ (\S+)/gm)) found.set(hash, 'stash');
   }
-  if (waitingCommit) found.set(waitingCommit, WAITING);
   const isKept = (hash: string) =>
     [...local.keys()].some((path) => path.startsWith(KEPT_REFS) && path.endsWith(`-${hash.slice(0, 8)}`));
   const kept: string[] = [];
   for (const [hash, name] of found) {
-    const ref = `${KEPT_REFS}${name.replace(/[^\w-]/g, '-')}-${hash.slice(0, 8)}`;
     if (!HASH.test(hash) || !isMadeHere(hash) || isKept(hash) || (await isCheckedOut(mirror, hash))) continue;
-    if (writeAtAnchor(join(mirror, '.git', ref), mirror, `${hash}\n`)) kept.push(ref);
+    const ref = keepCommit(mirror, hash, name);
+    if (ref) kept.push(ref);
   }
   return kept;
 }
 
+/** Gives a commit a ref that survives the update of the repository. Returns it, or null if it cannot be written. */
+export function keepCommit(mirror: string, hash: string, name: string): string | null {
+  const ref = `${KEPT_REFS}${name.replace(/[^\w-]/g, '-')}-${hash.slice(0, 8)}`;
+  return writeAtAnchor(join(mirror, '.git', ref), mirror, `${hash}\n`) ? ref : null;
+}
+
 /** Whether the files that are checked out contain a commit, so that its changes arrive on the device as files. */
-function isCheckedOut(mirror: string, commit: string): Promise<boolean> {
+export function isCheckedOut(mirror: string, commit: string): Promise<boolean> {
   const repository = { folder: mirror, gitDir: join(mirror, '.git') };
   const args = ['merge-base', '--is-ancestor', commit, 'HEAD'];
   return git(repository, { args }).then(

@@ -41,6 +41,7 @@ import type { ProjectPlace } from '#db/store/projects.ts';
 import type { Engine } from '#engine/index.ts';
 import { inertLine } from '#prompts/result-block.ts';
 import { tellPeople, tellPerson } from '#services/announce.ts';
+import { isWithin } from '#services/approval/policy/paths.ts';
 import { folderIdentity } from '#services/node/folders/index.ts';
 import type { NodeConnection } from '#services/node/hub/connection.ts';
 import { noteForAgent } from '#services/node/hub/run-files.ts';
@@ -51,7 +52,6 @@ import { continueRun } from '../git/emptied-clones.ts';
 import { prepareRun } from '../git/prepare.ts';
 import { isOnDevice } from '../paths.ts';
 import type { GitRun } from '../types.ts';
-import { hasWaited } from './agent-refs.ts';
 import { countingBaseline } from './baseline.ts';
 import { hashOfVersion, type SyncMode } from './decide.ts';
 import { setAsideSince } from './repository.ts';
@@ -60,6 +60,7 @@ import { type MirrorState, readState, STATE_FILE, writeState } from './state.ts'
 import { changedSince, stayingEntries } from './stays.ts';
 import { syncWithDevice, TooManyDeletes, withPending } from './sync.ts';
 import { giveToAgents } from './transfer.ts';
+import { keepPutAside } from './waiting-commit.ts';
 
 const STAGING_DIR = '.pull';
 const CHANGE_DELAY_MS = 1_000;
@@ -185,6 +186,18 @@ export class Mirror {
     if (this.#upToDate.has(id)) return;
     // Further syncs of a large folder on a slow drive would queue up, and tasks wait for them.
     await withTimeout<unknown>(TURN_WAIT_MS, this.#queues.has(id) ? this.#queues.ended(id) : this.sync(id));
+  }
+
+  /**
+   * Fetches newer versions of files that a person is about to send. The person may have corrected one on the device a
+   * moment ago, which the device reports only after some seconds.
+   */
+  async beforeSending(files: readonly string[]): Promise<void> {
+    const projects = this.#deviceProjects().filter((project) => {
+      const mirror = this.#engine.projects.folder(project);
+      return this.#connection(project) !== null && files.some((file) => isWithin(mirror, file));
+    });
+    await Promise.all(projects.map(({ id }) => withTimeout<unknown>(TURN_WAIT_MS, this.sync(id))));
   }
 
   /** Syncs before a run of a task, and says whether and where the run can work. */
@@ -413,16 +426,18 @@ export class Mirror {
       this.#save(projectId, withWaitingRun(state, options, before.waiting));
     try {
       before = await this.#prepare(project, mirror, staging);
+      const putAside = mode === 'full' ? await keepPutAside(mirror, before) : null;
+      if (putAside) {
+        before.waitingCommit = null;
+        if (options.run?.hasEnded) result.setAside.push(putAside);
+        const text = sentences.waitingPutAside(this.#engine.projects.deviceName(project.deviceId), putAside);
+        this.#tellWaitingTasks(projectId, text, { run: options.run });
+      }
       if (!node) {
         result.offline = true;
         // The next update of the repository no longer knows which run has put something aside.
         if (options.run?.hasEnded && mode === 'full' && before.foldersAt)
-          result.setAside = await setAsideSince(mirror, before.foldersAt, before.waitingCommit);
-        if (result.setAside.some(hasWaited)) {
-          const device = this.#engine.projects.deviceName(project.deviceId);
-          const text = sentences.waitingSetAside(device, result.setAside.filter(hasWaited));
-          this.#tellWaitingTasks(projectId, text, { run: options.run });
-        }
+          result.setAside.push(...(await setAsideSince(mirror, before.foldersAt)));
         await save(await withPending({ mirror, home, staging, mode }, before));
         return result;
       }

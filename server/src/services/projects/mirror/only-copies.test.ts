@@ -240,6 +240,35 @@ test('what waits for a closed laptop outlives what later agents do with git, or 
   expect(git(inMirror, 'show', `${ref}:a.js`)).toBe('second night');
 });
 
+test('a chat reads that waiting changes were put aside only if they are gone, and also after a merge or a kill', async () => {
+  const { app, sync, mirror, inMirror, device, engine } = mirrored({ 'a.js': 'v0' });
+  const { chat, agent } = testAgent(engine.store);
+  const { chat: other } = testAgent(engine.store, { name: 'Ada' });
+  const later = testTask(engine.store, agent.id, other.id);
+  git(app, 'init', '-q', '-b', 'main');
+  git(app, 'add', '.');
+  git(app, 'commit', '-qm', 'first');
+  await sync();
+  device.closed = true;
+  writeFiles(inMirror, { 'a.js': 'night' });
+  await mirror.afterRun(ID, testTask(engine.store, agent.id, chat.id));
+  const told = () => engine.store.messages(chat.id, 9).map(({ text }) => /wartend-\w+/.exec(text)?.[0]);
+  git(inMirror, 'reset', '-q', 'HEAD~1');
+  await mirror.afterRun(ID, later);
+  git(inMirror, 'commit', '-q', '--amend', '-m', 'mine');
+  await mirror.afterRun(ID, later);
+  expect(told()).toEqual([]);
+
+  // While a merge is open, nothing can be committed.
+  writeFiles(inMirror, { '.git/MERGE_HEAD': git(inMirror, 'rev-parse', 'HEAD~1') });
+  await mirror.afterRun(ID, later);
+  git(inMirror, 'reset', '-q', '--hard', 'HEAD~1');
+  // The run was killed, so the next one begins.
+  await mirror.beforeRun(ID, later);
+  const [ref] = told();
+  expect(git(inMirror, 'show', `refs/norv/${ref}:a.js`)).toBe('night');
+});
+
 test('without a working git on the laptop no file arrives, and what an earlier release brought is removed', async () => {
   const { app, sync, mirror, inMirror, device } = mirrored({
     '.gitignore': '.env\n',

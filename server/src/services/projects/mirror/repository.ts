@@ -45,10 +45,7 @@ export interface PulledRepository {
 }
 
 /** Updates the mirror's repository from the device's. After a failure the remaining files are still updated. */
-export async function pullRepository(
-  { node, folder, mirror, staging }: Places,
-  waitingCommit: string | null,
-): Promise<PulledRepository> {
+export async function pullRepository({ node, folder, mirror, staging }: Places): Promise<PulledRepository> {
   const listed = await node.gitManifest(folder);
   const slices = new Slices();
   const remote = new Map<string, ManifestEntry>();
@@ -60,7 +57,7 @@ export async function pullRepository(
   if (remote.size === 0) return { isComplete: true, setAside: [] };
 
   const local = await listRepository(mirror);
-  const setAside = await keepAgentRefs(mirror, remote, local, waitingCommit);
+  const setAside = await keepAgentRefs(mirror, remote, local);
   const inGit = (path: string) => [GIT_DIR, ...path.split('/')];
   let isComplete = true;
   // Remove wrong entries before adding new files, because a link may exist where a folder of theirs belongs.
@@ -101,15 +98,11 @@ export async function pullRepository(
  * Keeps the agents' stashes and branches while the device is away. Returns their refs. Whatever has changed in the
  * mirror's repository since its last update is the agents'.
  */
-export async function setAsideSince(
-  mirror: string,
-  lastUpdate: string,
-  waitingCommit: string | null,
-): Promise<string[]> {
+export async function setAsideSince(mirror: string, lastUpdate: string): Promise<string[]> {
   const local = await listRepository(mirror);
   const isOld = (entry: ManifestEntry | null) => entry !== null && entry[1] * 1000 < Date.parse(lastUpdate);
   const updated = new Map([...local].filter(([, entry]) => isOld(entry)));
-  return await keepAgentRefs(mirror, updated, local, waitingCommit);
+  return await keepAgentRefs(mirror, updated, local);
 }
 
 /**

@@ -67,9 +67,9 @@ export function archivedWithChanges(count: number): string {
   return `Das Projekt ist archiviert, und ${files} noch nicht in seinem Ordner angekommen. Wähl den Ordner wieder als Projekt, dann kommen sie an.`;
 }
 
-/** Says that a later run has put aside what a chat was told would arrive. */
-export function waitingSetAside(device: string, refs: readonly string[]): string {
-  return `Ein anderer Auftrag hat Änderungen beiseitegelegt, die noch auf ${device} gewartet haben. Sie kommen dort nicht von selbst an, sondern liegen 30 Tage in der Kopie des Agenten: ${listed(refs)}. Er kann sie zurückholen.`;
+/** Says that an agent has put aside what a chat was told would arrive. */
+export function waitingPutAside(device: string, ref: string): string {
+  return `Ein Agent hat Änderungen beiseitegelegt, die noch auf ${device} gewartet haben. Sie kommen dort nicht von selbst an, sondern liegen 30 Tage in der Kopie des Agenten: ${ref}. Er kann sie zurückholen.`;
 }
 
 /** Returns a text that says where a run's changes are now. Null when there were none. */

@@ -29,7 +29,7 @@ export interface MirrorState
    * and until the first sync of this release.
    */
   branch: string | null;
-  /** The newest commit of `commitWaiting` since the last update of the mirror's repository. */
+  /** The newest commit of `commitWaiting`, until its changes have arrived or `keepPutAside` has kept them. */
   waitingCommit: string | null;
   /** Until when the agents' new folders have reached the device. Null until the first full sync of this release. */
   foldersAt: string | null;

@@ -103,8 +103,8 @@ export async function syncWithDevice(
   const agentsBranch = currentBranch(mirror);
   if (job.mode === 'full') {
     if (job.forward) result.forwarded = await fastForward(job, state);
-    const { isComplete, setAside } = await pullRepository(job, state.waitingCommit);
-    result.setAside = setAside;
+    const { isComplete, setAside } = await pullRepository(job);
+    result.setAside.push(...setAside);
     if (!isComplete) rejected.add('.git');
   }
 
@@ -220,8 +220,8 @@ export async function withPending(
   const counted = { ...state, ...countChanges(files, state.base, rejected) };
   if (places.mode !== 'full' || !state.git) return counted;
   const changed = changedPaths(files, state.base).filter((path) => !rejected.has(path));
-  const waitingCommit = await commitWaiting(places, state.git.head, files, changed).catch(() => null);
-  return { ...counted, waitingCommit };
+  const commit = await commitWaiting(places, state.git.head, files, changed).catch(() => null);
+  return { ...counted, waitingCommit: commit ?? state.waitingCommit };
 }
 
 /** Returns the files beside which an agent's version still lies on the device. */

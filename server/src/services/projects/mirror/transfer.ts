@@ -243,7 +243,7 @@ export async function filesInHistory(
 }
 
 /** Returns the ids under which git stores the contents of these files. Leaves out files that can't be read. */
-async function blobIds(mirror: string, paths: readonly string[]): Promise<Map<string, string>> {
+export async function blobIds(mirror: string, paths: readonly string[]): Promise<Map<string, string>> {
   const ids = new Map<string, string>();
   for (const path of paths) {
     const content = await readMirrorFile(mirror, path);

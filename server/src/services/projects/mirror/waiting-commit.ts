@@ -13,8 +13,10 @@ import { HASH, NEW_INDEX, SharedRepository, writeCopy } from '#base/git/shared-r
 import { isGitBusy } from '#base/git/unfinished.ts';
 import { copyWorkFiles, removeTree } from '#base/git/work-files.ts';
 import { statusOf } from '#base/safe-fs/index.ts';
+import { isCheckedOut, keepCommit } from './agent-refs.ts';
 import type { FileList } from './decide.ts';
-import { isGone } from './transfer.ts';
+import type { MirrorState } from './state.ts';
+import { blobIds, isGone } from './transfer.ts';
 
 const MESSAGE = 'Wartet auf das Gerät\n';
 
@@ -81,13 +83,8 @@ export async function commitWaiting(
     const index = shared.open(['index']);
     if (!index) return null;
     await writeCopy(index, at('shared-index'));
-    const diff = splitNul(
-      await run({ args: ['diff-tree', '-r', '-z', '--no-renames', from.commit, commit] }),
-    );
-    const lines = diff.flatMap((line, i) => {
-      const [, mode, , hash] = line.split(' ');
-      return i % 2 === 0 ? `${mode} ${hash} 0\t${diff[i + 1]}\0` : [];
-    });
+    const changes = changesIn(await run({ args: ['diff-tree', ...RAW, from.commit, commit] }));
+    const lines = changes.map(({ path, mode, id }) => `${mode} ${id} 0\t${path}\0`);
     const args = ['update-index', '-z', '--index-info'];
     await run({ args, input: lines.join(''), index: at('shared-index') });
 
@@ -100,4 +97,36 @@ export async function commitWaiting(
   } finally {
     await removeTree(gitDir);
   }
+}
+
+/**
+ * Keeps the last commit of `commitWaiting` if an agent has put its changes aside, and returns its ref. After an amended
+ * commit or a `git reset` without `--hard`, the files still have the changes, which therefore arrive.
+ */
+export async function keepPutAside(
+  mirror: string,
+  { git: state, waitingCommit: commit }: Pick<MirrorState, 'git' | 'waitingCommit'>,
+): Promise<string | null> {
+  if (!commit || !state?.head || !HASH.test(state.head) || (await isCheckedOut(mirror, commit))) return null;
+  const args = ['diff-tree', ...RAW, state.head, commit];
+  const repository = { folder: mirror, gitDir: join(mirror, '.git') };
+  const changes = changesIn(await git(repository, { args, bulk: true }).catch(() => ''));
+  const ids = await blobIds(
+    mirror,
+    changes.map(({ path }) => path),
+  );
+  const isThere = changes.every(({ path, id }) =>
+    /[^0]/.test(id) ? ids.get(path) === id : isGone(mirror, path),
+  );
+  return isThere ? null : keepCommit(mirror, commit, 'wartend');
+}
+
+/** The options for an output that `changesIn` reads. */
+const RAW = ['-r', '-z', '--no-renames'];
+
+function changesIn(output: string): { path: string; mode: string; id: string }[] {
+  return splitNul(output).flatMap((line, i, all) => {
+    const [, mode = '', , id = ''] = line.split(' ');
+    return i % 2 === 0 ? { path: all[i + 1] ?? '', mode, id } : [];
+  });
 }

@@ -24,6 +24,7 @@ import { waitingPrompts } from '#services/tasks/prompts.ts';
 import { writeOrderedIn } from '#services/tasks/words.ts';
 import { git } from '../testing.ts';
 import { PROJECT_ID as ID, mirroredProject } from './testing.ts';
+import { filesNotInGit } from './transfer.ts';
 
 let folders: DeviceFolders;
 beforeEach(() => {
@@ -267,6 +268,20 @@ test('a chat reads that waiting changes were put aside only if they are gone, an
   await mirror.beforeRun(ID, later);
   const [ref] = told();
   expect(git(inMirror, 'show', `refs/norv/${ref}:a.js`)).toBe('night');
+});
+
+test('a partial clone knows which contents its history has', async () => {
+  const { app, inMirror } = mirrored({ 'a.js': 'v0' });
+  git(app, 'init', '-q');
+  for (const text of ['v1', 'v2']) {
+    writeFiles(app, { 'a.js': text });
+    git(app, 'add', '.');
+    git(app, 'commit', '-qm', text);
+  }
+  git(app, 'config', 'uploadpack.allowFilter', 'true');
+  git(app, 'clone', '-q', '--filter=blob:none', `file://${app}`, inMirror);
+  writeFiles(inMirror, { 'b.js': 'new' });
+  expect(await filesNotInGit(inMirror, ['a.js', 'b.js'])).toEqual(['b.js']);
 });
 
 test('without a working git on the laptop no file arrives, and what an earlier release brought is removed', async () => {

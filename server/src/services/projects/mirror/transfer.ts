@@ -229,8 +229,9 @@ export async function filesInHistory(
   if (paths.length === 0 || !statusOf(gitDir)) return [];
   const ids = await blobIds(mirror, paths);
   const wanted = new Set(ids.values());
-  const args = ['rev-list', '--objects', '--no-object-names', ...commits];
-  // Git fails if the mirror lacks a part of the history.
+  // A partial clone lacks the contents of earlier files.
+  const args = ['rev-list', '--objects', '--no-object-names', '--missing=allow-any', ...commits];
+  // Git fails if the mirror lacks a commit.
   const listed = await git({ folder: mirror, gitDir }, { args, bulk: true }).catch(() => '');
   const found = new Set<string>();
   const slices = new Slices();

@@ -76,13 +76,14 @@ Unten
     );
   });
 
-  test('says where the end of a shortened briefing is', () => {
+  test('says where the end of a shortened briefing is, also of an inherited one', () => {
     const { projects, add, path } = testProjects();
     const context = (id: string) => projects.context(id, OWNER_ID)?.text;
     expect(context(add('a', {}, 'x'.repeat(8000)))).not.toContain('gekürzt');
     expect(context(add('a/b', {}, 'x'.repeat(8001)))).toContain(
       `Lies es zuerst ganz: ${path('a/b/PROJECT.md')}`,
     );
+    expect(context(add('a/b/c'))).toContain('Das Briefing von „A/B“ ist hier gekürzt. Sag');
   });
 
   test('says where the folder of an external project is', () => {

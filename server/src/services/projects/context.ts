@@ -59,7 +59,7 @@ export function context(
       const tag = `<project_briefing project="${escapeHtml(name)}"${id === project.id ? '' : ' level="parent"'}>`;
       return briefings[i] && lines(tag, briefings[i], '</project_briefing>');
     }),
-    briefings.at(-1) !== whole.at(-1) && restText(projects, project),
+    ...sources.map((source, i) => briefings[i] !== whole[i] && restText(projects, source, project)),
     memory && lines('<project_memory>', memory, '</project_memory>'),
   );
   if (run) return { project, chain, text, folder: run.folder, gitNote: run.note };
@@ -77,11 +77,14 @@ function fitBriefings(briefings: readonly string[], max: number): string[] {
   return [...parents, truncateBriefing(own, Math.max(OWN_BRIEFING_MIN, roomForOwn()))];
 }
 
-/** Says where the end of the project's own briefing is. Agents can't reach the file of a folder on another device. */
-function restText(projects: Projects, project: Project): string {
-  const start = `Das Briefing von „${project.name}“ ist hier gekürzt.`;
-  return isOnDevice(project)
-    ? `${start} Sag dem Nutzer, dass du sein Ende nicht kennst.`
+/**
+ * Says where the rest of a shortened briefing is. Agents can reach the file only in the folder of the project in which
+ * they work, if that is not on another device.
+ */
+function restText(projects: Projects, source: Project, project: Project): string {
+  const start = `Das Briefing von „${source.name}“ ist hier gekürzt.`;
+  return source.id !== project.id || isOnDevice(project)
+    ? `${start} Sag dem Nutzer, dass du nicht alles daraus kennst.`
     : `${start} Lies es zuerst ganz: ${metaFile(projects, project, PROJECT_MD).path}`;
 }
 

@@ -1,11 +1,15 @@
+import { writeFileSync } from 'node:fs';
+import { join } from 'node:path';
 import type { ServerEventOf } from '@norv/shared/events';
 import type { Card, CardOf } from '@norv/shared/records/cards';
 import type { Message } from '@norv/shared/records/message';
 import type { ApprovalLogPage } from '@norv/shared/records/rules';
 import { expect, test } from 'vitest';
+import { sha256Hex } from '#base/sha256.ts';
 import { berlinDay, preciseClockText } from '#base/time/berlin-time.ts';
 import type { Store } from '#db/store/index.ts';
 import { testAgent, testProject, testRound, testTask } from '#db/store/testing.ts';
+import { approvalFilesKey } from '#services/approval/policy/planned-files.ts';
 import { startWithPeople } from '../../../../test/fakes/people.ts';
 
 const TOOL = 'mcp__apps__notion__create_page';
@@ -59,6 +63,26 @@ test('only the first of two decisions on a card counts, and every open page show
     );
     expect(event.message).toEqual(decided);
   }
+});
+
+test('a mail does not go out with the old version of a file that the person has just corrected on a laptop', async () => {
+  const { engine, owner } = await startWithPeople();
+  const { agent, chat } = testAgent(engine.store);
+  const { id, card } = ask(engine.store, chat.id, agent.id);
+  const anchor = engine.daemonOptions.dataDir;
+  const path = join(anchor, 'angebot.txt');
+  writeFileSync(path, '2.000');
+  const file = { field: 'attachments', value: path, path, anchor, name: 'angebot.txt', size: 5 };
+  const { approvalId } = card as CardOf<'approval'>;
+  const files = [{ ...file, mime: 'text/plain', sha256: sha256Hex('2.000') }];
+  engine.store.writeSetting(approvalFilesKey(approvalId), JSON.stringify(files));
+  engine.mirror.beforeSending = async (paths) => {
+    for (const path of paths) writeFileSync(path, '2.500');
+  };
+  expect(await owner.api('POST', `/api/messages/${id}/approve`, {})).toMatchObject({
+    status: 409,
+    body: { error: expect.stringContaining('So geht sie nicht raus.') },
+  });
 });
 
 test('only the owner can make a folder of their own Mac a project', async () => {

@@ -72,9 +72,12 @@ export function register(route: Route, engine: Engine): void {
 
 /** Decisions that agents wait for. */
 function registerDecisions(route: Route, engine: Engine): void {
-  const { store, tasks } = engine;
+  const { store, tasks, mirror } = engine;
 
-  route('POST', '/api/messages/:id/approve', ({ params, body, user }) => {
+  route('POST', '/api/messages/:id/approve', async ({ params, body, user }) => {
+    const card = store.message(params.id)?.card;
+    const files = card?.type === 'approval' ? tasks.approvalFiles(card.approvalId) : null;
+    if (files) await mirror.beforeSending(files.map(({ path }) => path));
     mustStillWait(store, params.id);
     return tasks.decideApproval(
       params.id,

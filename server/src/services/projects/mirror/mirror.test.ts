@@ -530,6 +530,16 @@ test('while a task runs, files that it has not changed are still updated within 
   expect(events.at(-1)).toMatchObject({ type: 'project.mirror', mirror: { syncing: false, online: true } });
 });
 
+test('a correction that was saved a moment ago is here before the file is sent', async () => {
+  const { app, sync, mirror, inMirror, mirrorHas } = mirrored({ 'angebot.txt': '2.000 €' });
+  await sync();
+  writeFiles(app, { 'angebot.txt': '2.500 €' });
+  await mirror.beforeSending(['/elsewhere/angebot.txt']);
+  expect(mirrorHas('angebot.txt')).toBe('2.000 €');
+  await mirror.beforeSending([join(inMirror, 'angebot.txt')]);
+  expect(mirrorHas('angebot.txt')).toBe('2.500 €');
+});
+
 test('an agent that answers in a chat reads what a colleague has just changed on a network drive', async () => {
   const { app, sync, mirror, engine, mirrorHas, device } = mirrored({ 'kosten.csv': '10' });
   vi.stubEnv('HOME', '/dev/shm');

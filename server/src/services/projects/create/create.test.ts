@@ -268,22 +268,27 @@ test('a person’s repository can become a project, and is restored with the sam
   expect(attempt(() => projects.create({ macFolder: copy }))).toMatchObject({ status: 409 });
 });
 
-test('a copy of a project’s folder becomes a project of its own, with the same rules and memory', async () => {
-  const { projects } = testProjects();
-  const [old, copy] = [join(folders.code, 'Kunden 2026'), join(folders.code, 'Kunden 2027')];
-  mkdirSync(old);
-  const { id } = projects.create({ macFolder: old, briefing: 'Preise netto' });
-  projects.addToMemory(id, 'Müller zahlt spät');
-  cpSync(old, copy, { recursive: true });
+test.each(['active', 'archived'])(
+  'a copy of the folder of an %s project becomes a project of its own, with the same rules and memory',
+  async (state) => {
+    const { projects } = testProjects();
+    const [old, copy] = [join(folders.code, 'Kunden 2026'), join(folders.code, 'Kunden 2027')];
+    mkdirSync(old);
+    const { id } = projects.create({ macFolder: old, briefing: 'Preise netto' });
+    projects.addToMemory(id, 'Müller zahlt spät');
+    cpSync(old, copy, { recursive: true });
+    if (state === 'archived') await projects.archive(id);
 
-  expect(await projects.folderInfo(copy, null)).toMatchObject({ name: 'Kunden 2027', existing: null });
-  const next = projects.create({ macFolder: copy });
-  expect(next).toMatchObject({ name: 'Kunden 2027', path: copy });
-  expect(projects.briefing(next)).toBe('Preise netto');
-  expect(projects.memory(next.id)).toContain('Müller zahlt spät');
-  projects.sync();
-  expect(projects.mustProject(id)).toMatchObject({ name: 'Kunden 2026', path: old });
-});
+    expect(await projects.folderInfo(copy, null)).toMatchObject({ name: 'Kunden 2027', existing: null });
+    const next = projects.create({ macFolder: copy });
+    expect(next).toMatchObject({ name: 'Kunden 2027', path: copy });
+    expect(projects.briefing(next)).toBe('Preise netto');
+    expect(projects.memory(next.id)).toContain('Müller zahlt spät');
+    if (state === 'archived') projects.create({ macFolder: old });
+    projects.sync();
+    expect(projects.mustProject(id)).toMatchObject({ name: 'Kunden 2026', path: old });
+  },
+);
 
 /** Projects beside a connected device that has released `code`. */
 function withDevice() {

@@ -17,7 +17,13 @@ import type { Projects } from '../index.ts';
 import { activeProject, roleCandidates } from '../lookup.ts';
 import { type MetaFile, metaFile, parseContent, readContent, writeMeta } from '../meta-files.ts';
 import { hasEntry, isOnDevice, MEMORY_MD, missingFolder, PROJECT_MD } from '../paths.ts';
-import { type ParsedProjectMd, type ProjectHeader, parseProjectMd, patchHeader } from '../project-file.ts';
+import {
+  idIn,
+  type ParsedProjectMd,
+  type ProjectHeader,
+  parseProjectMd,
+  patchHeader,
+} from '../project-file.ts';
 import { entryFrom } from '../sync.ts';
 import { briefingTemplateExternal, EXTERNAL_GITIGNORE, memoryTemplate } from '../templates.ts';
 import type { NewProject } from '../types.ts';
@@ -62,7 +68,7 @@ export async function previewOwnFolder(projects: Projects, raw: string): Promise
   const content = readContent(metaFile(projects, placeAt(path), PROJECT_MD));
   const file = content.state === 'read' ? parseContent(content) : null;
   const known = file?.ok ? file.header : (earlierProject(projects, path)?.header ?? null);
-  const header = known && isElsewhere(projects, known) ? null : known;
+  const header = known && isCopy(projects, path, known) ? null : known;
   const active = header?.id ? activeProject(projects, header.id) : null;
   return {
     path,
@@ -101,10 +107,23 @@ export function writeIfMissing(file: MetaFile, text: string): void {
   if (!hasEntry(file.path)) writeMeta(file, text);
 }
 
-/** Whether a header has the id of a project that goes on in another folder, of which a person has made a copy. */
+/** Whether a header has the id of a project that goes on in another folder. */
 export function isElsewhere(projects: Projects, { id }: ProjectHeader): boolean {
   const active = id ? activeProject(projects, id) : null;
   return active !== null && !hasLostFolder(active);
+}
+
+/**
+ * Whether a folder with this header is a copy of a project's folder. That of an archived project counts while it is still
+ * at its place, because a person may archive last year's project before they go on in the copy.
+ */
+function isCopy(projects: Projects, path: string, header: ProjectHeader): boolean {
+  const project = header.id ? projects.engine.store.project(header.id) : null;
+  if (!project || isElsewhere(projects, header)) return project !== null;
+  const original = project.path.replace(`#${project.id}`, '');
+  if (project.location === 'norv' || isOnDevice(project) || original === path) return false;
+  const content = readContent(metaFile(projects, placeAt(original), PROJECT_MD));
+  return content.state === 'read' && idIn(parseContent(content)) === project.id;
 }
 
 /** Whether the project's own folder on this machine was moved or renamed, or is on a disk that is away. */
@@ -147,7 +166,7 @@ function takenOver(
 ): FolderFile {
   if (!file.ok) throw new HttpError(409, `${path} ist fehlerhaft: ${file.error}`);
   const { header, raw, body } = file;
-  if (isElsewhere(projects, header)) {
+  if (isCopy(projects, anchor, header)) {
     return newFile(projects, { ...values, briefing: values.briefing || body }, basename(anchor));
   }
   if (header.id) return { id: header.id, header, text: null };

@@ -253,6 +253,7 @@ function taskLocation(
     return sentences(
       `Du arbeitest im Spiegel ${folder} des Ordners ${project.path} vom Rechner des Nutzers (z. B. ein Code-Repo).`,
       'Was du dort änderst, anlegst oder löschst, schreibt Norvd nach dem Lauf in den Ordner des Nutzers zurück.',
+      'Bis dahin hat er es dort nicht: Fragst du ihn etwas zu einer Datei, zeig sie ihm mit `show`.',
       KEEP_STRUCTURE,
       'Weder committen noch pushen noch den Branch wechseln noch Repos hineinklonen: .git kommt vom Rechner des Nutzers, geht nie zurück und wird beim nächsten Abgleich ersetzt.',
       'Installierte Abhängigkeiten bleiben im Spiegel und gehen nie zurück.',

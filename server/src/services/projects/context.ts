@@ -7,6 +7,7 @@ import { escapeHtml } from '@norv/shared/text';
 import { normalized } from '#base/files/front-matter.ts';
 import { machineName } from '#base/machine-name.ts';
 import type { ProjectContext } from '#prompts/project-context.ts';
+import { inertLine } from '#prompts/result-block.ts';
 import { lines, sections, sentences } from '#prompts/text.ts';
 import { withoutComments } from '#services/config/templates.ts';
 import { branchesFor } from './git/info.ts';
@@ -54,6 +55,7 @@ export function context(
       project.goal && `Ziel: ${project.goal}`,
       project.status !== 'active' && `Status: ${PROJECT_STATUS_TEXT[project.status]}`,
       locationText(projects, project, reader, run),
+      project.gitWarning && historyStopped(project.gitWarning),
     ),
     ...sources.map(({ id, name }, i) => {
       const tag = `<project_briefing project="${escapeHtml(name)}"${id === project.id ? '' : ' level="parent"'}>`;
@@ -110,6 +112,11 @@ function locationText(
     status?.git && gitText(status.git),
     branchesText(branchesFor(store, projectGit.openBranches(project.id), reader)),
   );
+}
+
+/** Only the project's page shows the warning otherwise, and few people look there. */
+function historyStopped(warning: string): string {
+  return `Hinweis für den Nutzer: ${inertLine(warning)} Solange bleibt von überschriebenen Dateien keine frühere Fassung. Sag ihm das einmal und biete an, es zu beheben; ändere daran nichts ungefragt.`;
 }
 
 function mirrorText(status: MirrorStatus | null, answer: MirrorAnswer | null): string {

@@ -1,6 +1,7 @@
 import { existsSync, mkdirSync, readdirSync, renameSync } from 'node:fs';
 import { rm } from 'node:fs/promises';
 import { join } from 'node:path';
+import { OWNER_ID } from '@norv/shared/team/people';
 import { expect, test, vi } from 'vitest';
 import { ProjectRepository } from '#base/git/project.ts';
 import { git as runGit } from '#base/git/run.ts';
@@ -128,7 +129,7 @@ test('a commit during which the folder was missing is repeated before the next o
   expect(commits(path('a'))).toEqual(['Bea: Zweiter', 'Ada: Erster', 'Norvd: Start']);
 });
 
-test('the warning about a nested repository stays until that repository is removed', async () => {
+test('people and agents are warned of a nested repository until it is removed', async () => {
   const { projects, add, write, path } = testProjects();
   await projects.commit(add('a'), 'norv', 'Start');
   write('a/klon/x', 'x');
@@ -138,8 +139,11 @@ test('the warning about a nested repository stays until that repository is remov
     project: { gitWarning: expect.stringContaining('„klon“') },
     history: [{ message: 'Start' }],
   });
+  const told = () => projects.context('prj_a', OWNER_ID)?.text.includes('keine frühere Fassung');
+  expect(told()).toBe(true);
   await rm(path('a/klon/.git'), { recursive: true });
   expect((await projectDetails(projects, 'prj_a')).project.gitWarning).toBeNull();
+  expect(told()).toBe(false);
 });
 
 test('commits wait while a conflict is open, and the project’s page says so', async () => {

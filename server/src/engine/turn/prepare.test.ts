@@ -108,18 +108,6 @@ it('a new session lists the files that were sent long before its excerpt', async
   expect(history(false)).not.toContain('Vertrag.pdf');
 });
 
-it('a new session learns which of two files with one name is the corrected one', async () => {
-  const { engine, chat } = await talkingChat({ runtime: standInClaude().runtime });
-  const send = async (text: string) => {
-    const file = await upload(engine, chat.id, 'Angebot.txt', text);
-    engine.attachments.bind([file], putMessage(engine.store, chat.id, { text }));
-  };
-  await send('4,85 €');
-  await send('Sorry, 4,35 €');
-  const history = sessionHistory(engine, chat.id, null, { tools: true, hasShell: false });
-  expect(history).toMatch(/die neueste zuerst:\n\n<attachments [\s\S]*4,35 €[\s\S]*4,85 €/);
-});
-
 it('the memory is searched for what the person has spoken', async () => {
   const { engine, chat } = await talkingChat({ runtime: standInClaude().runtime });
   const search = vi.spyOn(engine.memory, 'block');

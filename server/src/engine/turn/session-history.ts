@@ -6,8 +6,6 @@ import type { Engine } from '../index.ts';
 export const EXCERPT_MESSAGES = 12;
 
 const HEADING = 'Bisheriger Verlauf dieses Chats (Auszug, deine frühere Sitzung ist nicht mehr verfügbar):';
-/** A corrected file often has the name and, to the minute, the time of the one before it. */
-const NEWEST_FIRST = 'Die Dateien daraus, die neueste zuerst:';
 
 interface Reader {
   /** Whether the agent can open files. */
@@ -32,7 +30,6 @@ export function sessionHistory(
   const texts = new Map([...storedExtracts(engine, files, hasShell), ...extracts]);
   return sections(
     engine.chatExcerpt(chatId, EXCERPT_MESSAGES, untilBefore),
-    files.length > 1 && NEWEST_FIRST,
     engine.attachments.promptText(files, [], { tools, extracts: texts }),
     tools && engine.attachments.listText(otherFiles(engine, chatId, files, untilBefore)),
   );

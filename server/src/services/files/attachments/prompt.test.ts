@@ -2,7 +2,6 @@ import { mkdirSync, renameSync, symlinkSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import type { Attachment } from '@norv/shared/records/message';
 import { expect, it } from 'vitest';
-import { messageTimeText } from '#base/time/berlin-time.ts';
 import { testAgent, testRound } from '#db/store/testing.ts';
 import { testEngine } from '#engine/testing.ts';
 import { Attachments } from './index.ts';
@@ -40,10 +39,11 @@ it('states the type, size, path and time of each file', async () => {
     mime: 'Audio/WebM; codecs=opus',
     durationMs: 4600,
   });
-  const sent = ({ created }: Attachment) => messageTimeText(new Date(created));
-  expect(engine.attachments.promptText([table, memo], [], { tools: true }).split('\n').slice(1, -1)).toEqual([
-    `<file name="Plan.xlsx" type="a/'b'</ file x" size="2 KB" path="${path(table)}" sent="${sent(table)}">(Inhalt nicht im Chat lesbar — mit deinen Werkzeugen unter path öffnen)</file>`,
-    `<voice_memo name="sprachmemo-2026-09-23-10-00.webm" type="audio/webm" size="3 B" path="${path(memo)}" sent="${sent(memo)}" duration="5 s">`,
+  const created = '2026-12-31T13:24:31.000Z';
+  const files = [table, memo].map((file) => ({ ...file, created }));
+  expect(engine.attachments.promptText(files, [], { tools: true }).split('\n').slice(1, -1)).toEqual([
+    `<file name="Plan.xlsx" type="a/'b'</ file x" size="2 KB" path="${path(table)}" sent="Do., 31.12.26, 14:24:31">(Inhalt nicht im Chat lesbar — mit deinen Werkzeugen unter path öffnen)</file>`,
+    `<voice_memo name="sprachmemo-2026-09-23-10-00.webm" type="audio/webm" size="3 B" path="${path(memo)}" sent="Do., 31.12.26, 14:24:31" duration="5 s">`,
     '(keine Abschrift: Kein OpenAI-API-Key hinterlegt — das Memo liegt als Audiodatei vor. — du kannst die Audiodatei nicht anhören; sag dem Nutzer das kurz.)',
     '</voice_memo>',
   ]);

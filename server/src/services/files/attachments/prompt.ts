@@ -3,7 +3,7 @@ import type { Attachment, Message } from '@norv/shared/records/message';
 import { cut } from '@norv/shared/text';
 import { decodeText } from '#base/decode-text.ts';
 import { readStored, type StoredFile, storedSize } from '#base/files/stored-file.ts';
-import { messageTimeText } from '#base/time/berlin-time.ts';
+import { messageTimeText, preciseClockText } from '#base/time/berlin-time.ts';
 import type { Engine } from '#engine/index.ts';
 import { lines, sections } from '#prompts/text.ts';
 import type { RunAttachment } from '#runtime/adapter.ts';
@@ -127,7 +127,7 @@ export function listText(
   });
   if (files.length === 0) return '';
   return lines(
-    '<attachments note="Früher in diesem Chat vom Nutzer geschickt, die neueste zuerst. Brauchst du eine, öffne sie mit deinen Werkzeugen unter path. Der Text von Word, Excel und Mails liegt meist unter path mit .txt dahinter.">',
+    '<attachments note="Früher in diesem Chat vom Nutzer geschickt. Brauchst du eine, öffne sie mit deinen Werkzeugen unter path. Der Text von Word, Excel und Mails liegt meist unter path mit .txt dahinter.">',
     ...files,
     '</attachments>',
   );
@@ -150,7 +150,10 @@ const TASK_HINT =
 function attributes({ name, mime, size, created }: Attachment, file: StoredFile | null): string {
   // The type is as untrusted as the name, because the client sends both.
   const quoted = (text: string) => `"${sealed(text).replaceAll('"', "'")}"`;
-  return `name=${quoted(name)} type=${quoted(mime)} size="${sizeText(size)}" path="${file?.path ?? ''}" sent="${messageTimeText(new Date(created))}"`;
+  // A corrected file often has the name of the one before it, and comes within the same minute.
+  const sent = new Date(created);
+  const time = messageTimeText(sent) + preciseClockText(sent).slice(-3);
+  return `name=${quoted(name)} type=${quoted(mime)} size="${sizeText(size)}" path="${file?.path ?? ''}" sent="${time}"`;
 }
 
 function voiceMemo({ durationMs, transcript, transcriptHint }: Attachment, about: string): string {

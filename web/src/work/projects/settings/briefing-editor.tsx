@@ -25,7 +25,7 @@ export function BriefingEditor({ project, briefing, done }: BriefingEditorProps)
         </Button>
       }
       title={`Briefing von ${project.name}`}
-      description="Ziel, Regeln, Ausgabeformat — Markdown. Jeder Agent liest es vor jedem Lauf; Unterprojekte erben es."
+      description="Ziel, Regeln, Ausgabeformat — Markdown. Jeder Agent liest es vor jedem Lauf; Unterprojekte erben es. Ein Auftrag, der schon läuft, arbeitet noch mit dem alten."
       label="Briefing"
       maxLength={INSTRUCTIONS_MAX}
       saved={briefing}

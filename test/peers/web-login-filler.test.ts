@@ -75,14 +75,16 @@ describe.runIf(hasPrograms('chromium', 'openssl'))('the filler with Chromium', (
     return tabs.filter(({ type, url }) => type === 'page' && url !== 'about:blank');
   }
 
-  /** The ids of the fields that the filler would use, or `only-link`. */
+  /** The ids of the fields that the filler would use, or `unclear` or `only-link`. */
   async function foundOn(tab: Tab): Promise<string> {
     const ids: unknown[] = [];
     for (const kind of ['username', 'password'] as const) {
       const { focused } = fields(await tab.run(focusJs(kind)));
       if (focused === true) ids.push(await tab.run('JSON.stringify(document.activeElement.id)'));
     }
-    return ids.length === 0 && (await readState(tab))?.onlyLink ? 'only-link' : ids.join(' ');
+    if (ids.length > 0) return ids.join(' ');
+    const state = await readState(tab);
+    return state?.isUnclear ? 'unclear' : state?.onlyLink ? 'only-link' : '';
   }
 
   async function load(tab: Tab, url: string): Promise<void> {
@@ -165,6 +167,7 @@ describe.runIf(hasPrograms('chromium', 'openssl'))('the filler with Chromium', (
     ['/broken', 'failed', 'unreachable'],
     ['/framed', 'session', 'no-form'],
     ['/only-newsletter', 'failed', 'only-link'],
+    ['/two-forms', 'failed', 'unclear'],
   ])('asks for no credentials at %s', async (path, state, reason) => {
     newFiller({ probeLoadedMs: 0 });
     const page = await open(path);

@@ -49,6 +49,7 @@ const PAGES: Record<string, string> = {
   '/framed': '<iframe src="/"></iframe>',
   '/below-newsletter': NEWSLETTER + PLAIN,
   '/above-newsletter': PLAIN + NEWSLETTER,
+  '/two-forms': PLAIN + PLAIN,
   '/only-newsletter': `<a href="/">Anmelden</a>${NEWSLETTER}`,
   '/benutzername': form('method="post" action="/session"', `<input name="benutzername">${PASSWORD}`),
   '/kundennummer': form('method="post" action="/session"', `<input name="kundennummer">${PASSWORD}`),

@@ -56,11 +56,13 @@ async function nextPass(fill: Fill): Promise<Pass> {
   if (signal.aborted) return failed('timeout');
   if (fill.hasLeaked) return 'leave';
   const state = await readState(tab);
-  // A page that is still loading has no fields either. Do not take that for a successful login.
-  if (!state || (state.isLoading && !hasFields(state))) return againAfter(timings.pollMs);
+  // A page that is still loading may lack its fields, or show only the registration above the login.
+  if (!state || state.isLoading) return againAfter(timings.pollMs);
 
   // Look for a second factor only after the submission, because the login page itself may contain the same words.
-  if (submittedAt !== null && !hasFields(state)) return asksSecondFactor(state) ? 'leave' : { kind: 'ok' };
+  if (submittedAt !== null && !hasFields(state) && !state.isUnclear) {
+    return asksSecondFactor(state) ? 'leave' : { kind: 'ok' };
+  }
   if (state.pw && submittedAt === null) {
     if (state.user && !fill.isUsernameTyped && !(await typeUsername(fill))) return 'leave';
     return submitPassword(fill);
@@ -71,7 +73,7 @@ async function nextPass(fill: Fill): Promise<Pass> {
     return againAfter(timings.afterUsernameMs);
   }
   if (submittedAt !== null) {
-    if (!state.pw && asksSecondFactor(state)) return 'leave';
+    if (!state.pw && !state.isUnclear && asksSecondFactor(state)) return 'leave';
     if (performance.now() - submittedAt > timings.rejectedMs) return failed('rejected');
   }
   return againAfter(timings.pollMs);

@@ -133,6 +133,7 @@ const PAGE_WITHOUT_FORM = {
   foreign: closedPage('foreign', 'foreign-domain'),
   unreachable: closedPage('failed', 'unreachable'),
   'only-link': closedPage('failed', 'only-link'),
+  unclear: closedPage('failed', 'unclear'),
 };
 
 function closedPage(state: Exclude<LoginPage['state'], 'form'>, failure?: LoginFailure): LoginPage {

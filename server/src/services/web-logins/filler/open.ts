@@ -8,6 +8,8 @@ import type { FillerTimings } from './types.ts';
 
 const NAVIGATE_MS = 15_000;
 
+type FoundForm = 'form' | 'session' | 'only-link' | 'unclear';
+
 /** A login in progress in one tab. */
 export interface Visit {
   tab: Tab;
@@ -20,7 +22,7 @@ export interface Visit {
 export async function loadLoginPage(
   visit: Visit,
   url: string,
-): Promise<'form' | 'session' | 'only-link' | 'foreign' | 'unreachable'> {
+): Promise<FoundForm | 'foreign' | 'unreachable'> {
   const { tab, hosts } = visit;
   let isLoaded = false;
   tab.on('Page.loadEventFired', () => {
@@ -38,19 +40,16 @@ export async function loadLoginPage(
 }
 
 /** Waits for a form. Continues for a while after the load event, because many pages add their form late. */
-async function waitForForm(
-  { tab, signal, timings }: Visit,
-  isLoaded: () => boolean,
-): Promise<'form' | 'session' | 'only-link'> {
+async function waitForForm({ tab, signal, timings }: Visit, isLoaded: () => boolean): Promise<FoundForm> {
   const startedAt = performance.now();
   const elapsedMs = () => performance.now() - startedAt;
-  let hasOnlyLink = false;
+  let found: FoundForm = 'session';
   while (elapsedMs() < timings.probeMs && !signal.aborted) {
     await sleep(timings.pollMs);
     const state = await readState(tab);
     if (state && hasFields(state)) return 'form';
-    hasOnlyLink = state?.onlyLink ?? hasOnlyLink;
+    if (state) found = state.isUnclear ? 'unclear' : state.onlyLink ? 'only-link' : 'session';
     if (state && isLoaded() && elapsedMs() > timings.probeLoadedMs) break;
   }
-  return hasOnlyLink ? 'only-link' : 'session';
+  return found;
 }

@@ -10,6 +10,8 @@ export interface PageState {
   /** Whether the login form shows a password field and a field for the username. Other forms' fields never count. */
   pw: boolean;
   user: boolean;
+  /** Whether the page has fields for passwords, but none that surely belongs to a login. Then nothing is typed. */
+  isUnclear: boolean;
   /** Whether the page has a link to a login and none to sign out, so nobody is signed in. */
   onlyLink: boolean;
   /** Whether the page has a link to sign out. Pages that ask for a second factor often have one, too. */
@@ -30,10 +32,11 @@ export type FieldKind = 'password' | 'username';
 export async function readState(tab: Tab): Promise<PageState | null> {
   const state = await tab.run(STATE_JS).catch(() => null);
   if (!isRecord(state) || typeof state.pw !== 'boolean' || typeof state.user !== 'boolean') return null;
-  const { pw, user, onlyLink, canSignOut, isChallenge, otp, captcha, mfaText, isLoading } = state;
+  const { pw, user, isUnclear, onlyLink, canSignOut, isChallenge, otp, captcha, mfaText, isLoading } = state;
   return {
     pw,
     user,
+    isUnclear: isUnclear === true,
     onlyLink: onlyLink === true,
     canSignOut: canSignOut === true,
     isChallenge: isChallenge === true,
@@ -59,10 +62,11 @@ export function asksSecondFactor({ otp, captcha, mfaText, canSignOut, isChalleng
 /**
  * Finds the fields of the login form, as `login.password` and `login.username`.
  *
- * With a password field, the login form is the form of that field, and the username stands before the password. Without
- * one, the page may ask for the name first. Then a field has to call itself a username, or be an e-mail field where the
- * page's path or the form's attributes speak of signing in, and must not belong to a newsletter: under that, the button
- * often says "Anmelden", too. Fields outside any form count as one form.
+ * With a password field, the login form is the form of that field, and the username stands before the password.
+ * `weigh` tells logins from registrations, and if it can't, nothing is found. Without a login that has a password
+ * field, the page may ask for the name first. Then a field has to call itself a username, or be an e-mail field where
+ * the page's path or the form's attributes speak of signing in, and must not belong to a newsletter: under that, the
+ * button often says "Anmelden", too.
  */
 const FIND_LOGIN = `
   const isVisible = (element) => {
@@ -114,29 +118,84 @@ const FIND_LOGIN = `
     .filter(({ words }) => !NEWSLETTER.test(words));
   const canSignOut = links.some(({ words }) => SIGN_OUT.test(words));
   const isName = (field) => /user|login|account|ident|benutzer|nutzer|kunde|kennung/i.test(hint(field));
-  const findName = () => texts.find((field) => {
+  const findName = (isOther) => texts.find((field) => {
     const isMail = field.type === 'email' || /mail/i.test(hint(field));
     const place = location.pathname + location.hash + ' '
       + attributes(field.form, 'id', 'class', 'name', 'action', 'aria-label');
-    return (isName(field) || (isMail && SIGN_IN.test(place))) && !isNewsletter(field);
+    return !isOther(field) && (isName(field) || (isMail && SIGN_IN.test(place))) && !isNewsletter(field);
   });
+
+  const HEADING = 'h1, h2, h3, h4, h5, h6, legend';
+  /**
+   * The parts of the page that end with a password, each with the fields before it, the heading above them, and the
+   * links, buttons and checkboxes up to the next part. Some pages have no forms, or one form around everything.
+   */
+  const findParts = () => {
+    const parts = [];
+    let part;
+    let title = '';
+    for (const element of document.querySelectorAll(HEADING + ', input, a, button, [role="button"]')) {
+      const isPassword = passwords.includes(element);
+      if (element.matches(HEADING)) {
+        title = element.textContent;
+        if (part?.passwords.length || part?.form === null) part = undefined;
+      } else if (isPassword || texts.includes(element)) {
+        const { form } = element;
+        if (part?.form !== form || (part.passwords.length > 0 && !isPassword)) {
+          part = { form, title, names: [], passwords: [], others: [] };
+          parts.push(part);
+        }
+        (isPassword ? part.passwords : part.names).push(element);
+        title = '';
+      } else part?.others.push(element);
+    }
+    return parts.filter(({ passwords }) => passwords.length > 0);
+  };
+  const REGISTER = new RegExp('registrier(?!t)|regist(er(?!ed)|ration)|sign[- ]?up|create (an |your )?account|kostenlos'
+    + '|(konto|account) (erstellen|anlegen|eröffnen)|(?<![a-zäöü])neu(kund|anmeld|e[rn]? kund| hier| bei)', 'i');
+  const KNOWN_CUSTOMER = /(bereits|schon) (kund|registriert)|registrierte|registered/i;
+  /** How much a part of the page looks like a login rather than a registration. Its contents count more than words. */
+  const weigh = ({ form, title, names, passwords, others }) => {
+    const isKind = (kind) => passwords.some((field) => attributes(field, 'autocomplete').includes(kind));
+    const speaks = (element, words) => element && words.test(element.textContent) && isVisible(element);
+    const ticks = (words) => others.some((box) =>
+      box.type === 'checkbox' && speaks(box.labels[0] ?? box.parentElement, words));
+    // Many registrations have a button "Anmelden", and many logins one that says "Weiter".
+    const button = form?.querySelector('button:not([type="button"]), input[type="submit"]')
+      ?? others.find((other) => other.matches('button, [role="button"]'));
+    const words = title + ' ' + attributes(form, 'id', 'class', 'name', 'action') + ' '
+      + attributes(button, 'value') + button?.textContent;
+    const signs = [
+      [3, others.some((link) => speaks(link, /vergessen|forgot/i))],
+      [3, isKind('current-password')],
+      [1, ticks(/bleiben|merken|remember|keep me|stay/i)],
+      [1, SIGN_IN.test(words) || KNOWN_CUSTOMER.test(words)],
+      [-3, passwords.length > 1],
+      [-3, isKind('new-password')],
+      [-3, REGISTER.test(words)],
+      [-2, ticks(/AGB|bedingungen|datenschutz|terms|privacy/i)],
+      // Logins ask for a name, and seldom for more.
+      ...names.filter((field) => !isNewsletter(field, field)).slice(1, 4).map(() => [-1, true]),
+    ];
+    return signs.reduce((sum, [weight, holds]) => sum + (holds ? weight : 0), 0);
+  };
+  /** A form of this weight is a login only if the page has no other, and one that weighs less never is. */
+  const LOGIN_MIN = -3;
+
   const findLogin = () => {
-    const isNew = (field) => attributes(field, 'autocomplete').includes('new-password');
-    // A form registers somebody if it or its button says so, or if a second password field repeats the new one.
-    const registers = ({ form }) => {
-      if (form === null) return false;
-      const button = form.querySelector('button:not([type="button"]), input[type="submit"]');
-      const words = attributes(form, 'id', 'class', 'name', 'action') + ' ' + attributes(button, 'value') + button?.textContent;
-      return passwords.filter((other) => other.form === form).length > 1
-        || /regist|sign[- ]?up|neukund|(konto|account) (erstellen|anlegen)|create (an |your )?account/i.test(words);
-    };
-    const old = passwords.filter((field) => !isNew(field));
-    const password = old.find((field) => !registers(field)) ?? old[0] ?? passwords[0];
-    if (!password) return { username: canSignOut ? undefined : findName() };
-    const before = texts.filter((field) => field.form === password.form
-      && field.compareDocumentPosition(password) & Node.DOCUMENT_POSITION_FOLLOWING
-      // The login form itself may offer a newsletter, and some pages are one large form.
-      && !isNewsletter(field, field));
+    const parts = findParts().map((part) => ({ ...part, weight: weigh(part) }));
+    const isOther = (field) => parts.some(({ form, names }) => names.includes(field) || (form && form === field.form));
+    const [best, next] = parts.filter(({ weight }) => weight >= LOGIN_MIN)
+      .sort((one, other) => other.weight - one.weight);
+    // The login may ask for the name first.
+    const isLogin = best && best.weight > LOGIN_MIN;
+    const username = isLogin || canSignOut ? undefined : findName(isOther);
+    if (username || !best) return { username, isUnclear: !username && !canSignOut && parts.length > 0 };
+    // Of two forms that both speak of signing in, either will do.
+    if (next?.weight === best.weight && best.weight <= 0) return { isUnclear: !canSignOut };
+    const [password] = best.passwords;
+    // The login form itself may offer a newsletter, and some pages are one large form.
+    const before = best.names.filter((field) => !isNewsletter(field, field));
     const known = before.filter((field) => field.type === 'email' || /user|login|mail|account|ident/i.test(hint(field)));
     return { password, username: known.at(-1) ?? before.findLast(isName) ?? before.at(-1) };
   };
@@ -148,6 +207,7 @@ const STATE_JS = `(() => {${FIND_LOGIN}
     isLoading: document.readyState === 'loading',
     pw: Boolean(login.password),
     user: Boolean(login.username),
+    isUnclear: Boolean(login.isUnclear),
     canSignOut,
     isChallenge: /otp|2fa|mfa|verif|challenge|(two|second)[-_]?factor/i.test(location.pathname)
       || visible.some((field) => ['text', 'tel', 'number'].includes(field.type)),

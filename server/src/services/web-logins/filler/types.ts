@@ -8,6 +8,8 @@ export const FAILURE_TEXT = {
   'no-form': 'Auf der Seite fand sich keine passende Anmeldemaske.',
   'only-link':
     'Auf der Seite ist keine Anmeldemaske, nur ein Link dorthin. Bitte den Nutzer, beim Web-Login unter „Erweitert“ die Login-Adresse einzutragen.',
+  unclear:
+    'Norvd hat nichts eingetippt, weil auf der Seite nicht zu erkennen ist, welches Formular zum Anmelden da ist und welches zum Registrieren. Bitte den Nutzer, beim Web-Login unter „Erweitert“ die Adresse einer Seite einzutragen, auf der nur die Anmeldung steht.',
   rejected: 'Die Seite hat die Zugangsdaten nicht angenommen.',
   'rejected-often':
     'Die Seite hat diese Zugangsdaten heute schon dreimal nicht angenommen. Norvd tippt sie nicht noch einmal ein, weil sie das Konto sonst sperren könnte. Bitte den Nutzer, sie in den Einstellungen unter Sicherheit › Web-Logins neu einzutragen.',

@@ -68,6 +68,8 @@ export interface MirrorListOptions {
   likeEarlier?: boolean;
   /** Whether the names stay as the disk has them. The daemon's mirror has those that the device has given. */
   keepsNames?: boolean;
+  /** Whether to describe the files although they are too large to travel. */
+  anySize?: boolean;
   max?: number;
 }
 
@@ -130,7 +132,7 @@ export async function describeMirrorFiles(
   folder: string,
   options: MirrorListOptions = {},
 ): Promise<Map<string, MirrorEntry>> {
-  const { max = MIRROR_MAX_FILES } = options;
+  const { max = MIRROR_MAX_FILES, anySize = false } = options;
   const paths = await listMirrorFiles(folder, options);
   if (paths.length > max) {
     throw new FolderError(
@@ -153,7 +155,7 @@ export async function describeMirrorFiles(
     const status = fileStatus(join(folder, path));
     if (!status) continue;
     if (status.size <= TRANSFER_MAX_BYTES) bytes += Number(status.size);
-    if (bytes > MIRROR_MAX_BYTES) {
+    if (bytes > MIRROR_MAX_BYTES && !anySize) {
       throw new FolderError('too_large', 'Ordner ist größer als 2 GB — zu groß für den Spiegel.');
     }
     const cached = known?.get(path);

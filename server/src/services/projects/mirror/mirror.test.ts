@@ -11,6 +11,7 @@ import {
   rmSync,
   statSync,
   symlinkSync,
+  truncateSync,
   utimesSync,
   writeFileSync,
 } from 'node:fs';
@@ -577,6 +578,21 @@ test('an agent that answers in a chat reads a price that was saved while photos 
   await mirror.beforeTurn(ID);
   expect(mirrorHas('angebot.txt')).toBe('1.250 €');
   expect(report).toHaveBeenCalledTimes(1);
+});
+
+test('a chat reads that nothing has arrived because the agent has added more than fits into the mirror', async () => {
+  const { sync, mirror, inMirror, onDevice } = mirrored({ 'a.txt': 'v0' });
+  await sync();
+  const photos = Array.from({ length: 9 }, (_, number) => join(inMirror, `${number}.tif`));
+  for (const path of photos) {
+    writeFileSync(path, '');
+    truncateSync(path, 240 * 1024 ** 2);
+  }
+  writeFiles(inMirror, { 'angebot.txt': 'neu' });
+  expect(await mirror.afterRun(ID)).toMatch(/ fehlgeschlagen: Mit den Dateien, die Agenten angelegt haben, /);
+  for (const path of photos) rmSync(path);
+  await sync();
+  expect(onDevice('angebot.txt')).toBe('neu');
 });
 
 test('a run waits for a folder that was never mirrored, and otherwise uses the last mirrored state', async () => {

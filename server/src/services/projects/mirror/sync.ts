@@ -4,6 +4,7 @@
  */
 
 import { join } from 'node:path';
+import { errorCode } from '@norv/shared/errors';
 import type { SyncResult } from '@norv/shared/records/project';
 import { Slices } from '#base/async/slices.ts';
 import { statusOf } from '#base/safe-fs/index.ts';
@@ -48,6 +49,8 @@ import { commitWaiting } from './waiting-commit.ts';
 /** The most deletions that need no confirmation. */
 const DELETE_LIMIT = 50;
 const LISTED_PATHS_MAX = 50;
+const AGENTS_FILES_TOO_LARGE =
+  'Mit den Dateien, die Agenten angelegt haben, ist der Ordner zu groß für den Spiegel (über 2 GB oder 100.000 Dateien). Lass einen Agenten löschen, was du davon nicht brauchst.';
 /** Stands for the branch where there is none. Its commit changes with each of the person's own commits. */
 const NO_BRANCH = 'einem Commit ohne Branch';
 
@@ -214,7 +217,7 @@ export async function withPending(
   places: Pick<SyncJob, 'mirror' | 'home' | 'staging' | 'mode'>,
   state: MirrorState,
 ): Promise<MirrorState> {
-  const files = await listMirror(places, state, state.base).catch(() => null);
+  const files = await listMirror(places, state, state.base, true).catch(() => null);
   if (!files) return state;
   const rejected = new Set(state.rejected);
   const counted = { ...state, ...countChanges(files, state.base, rejected) };
@@ -278,10 +281,17 @@ async function listMirror(
   { mirror, home }: Pick<SyncJob, 'mirror' | 'home'>,
   { git, listsAll }: Pick<DeviceAnswer, 'git' | 'listsAll'>,
   baseline: Map<string, string>,
+  anySize = false,
 ): Promise<FileList> {
   const hasOwnRepository = git !== null && statusOf(join(mirror, '.git')) !== undefined;
   const list = (gitDir?: string) =>
-    describeMirrorFiles(mirror, { useGit: git !== null, gitDir, likeEarlier: !listsAll, keepsNames: true });
+    describeMirrorFiles(mirror, {
+      useGit: git !== null,
+      gitDir,
+      likeEarlier: !listsAll,
+      keepsNames: true,
+      anySize,
+    });
   const listWithRules = () =>
     list(git === null || hasOwnRepository ? undefined : rulesRepository(home)).catch((error) => {
       // While the mirror's own repository is damaged, the rules in its files are enough to leave out ignored ones.
@@ -292,6 +302,7 @@ async function listMirror(
     return await listWithRules();
   } catch (error) {
     if (error instanceof GitUnusable) throw new Error('Git startet auf dem Server nicht.', { cause: error });
+    if (errorCode(error) === 'too_large') throw new Error(AGENTS_FILES_TOO_LARGE, { cause: error });
     const removed = error instanceof ListingTimeout ? await removeBlockedRules(mirror) : [];
     if (removed.length === 0) throw error;
     for (const path of removed) baseline.delete(path);

@@ -42,7 +42,6 @@ import type { Engine } from '#engine/index.ts';
 import { inertLine } from '#prompts/result-block.ts';
 import { tellPeople, tellPerson } from '#services/announce.ts';
 import { isWithin } from '#services/approval/policy/paths.ts';
-import { isWithin } from '#services/approval/policy/paths.ts';
 import { folderIdentity } from '#services/node/folders/index.ts';
 import type { NodeConnection } from '#services/node/hub/connection.ts';
 import { noteForAgent } from '#services/node/hub/run-files.ts';
@@ -187,18 +186,6 @@ export class Mirror {
     if (this.#upToDate.has(id)) return;
     // Further syncs of a large folder on a slow drive would queue up, and tasks wait for them.
     await withTimeout<unknown>(TURN_WAIT_MS, this.#queues.has(id) ? this.#queues.ended(id) : this.sync(id));
-  }
-
-  /**
-   * Fetches newer versions of files that a person is about to send. The person may have corrected one on the device a
-   * moment ago, which the device reports only after some seconds.
-   */
-  async beforeSending(files: readonly string[]): Promise<void> {
-    const projects = this.#deviceProjects().filter((project) => {
-      const mirror = this.#engine.projects.folder(project);
-      return this.#connection(project) !== null && files.some((file) => isWithin(mirror, file));
-    });
-    await Promise.all(projects.map(({ id }) => withTimeout<unknown>(TURN_WAIT_MS, this.sync(id))));
   }
 
   /**

@@ -133,7 +133,7 @@ function mirrorText(status: MirrorStatus | null, answer: MirrorAnswer | null): s
     status.held === null &&
       answer.waiting &&
       status.git &&
-      'Es gibt sie nur hier, in Git meist als Commit „Wartet auf das Gerät“: Verwirf sie nicht nebenbei.',
+      'Es gibt sie nur hier, in Git meist als Commit „Wartet auf das Gerät“: Verwirf sie nicht nebenbei, und push sie nie mit.',
     status.git &&
       'Was Git ignoriert, was in Submodulen oder geklonten Repos liegt und leere Ordner kommen dort nicht an.',
     answer.refused && `${answer.refused}.`,

@@ -31,6 +31,9 @@ const STOP_WORDS = new Set(
   nicht nichts noch nun nur ob oder ohne schon sehr sein seine sich sie sind so soll sollen sollte sonst über um und uns
   unser unsere unter viel vom von vor war waren warst was weg weil weiter welche welchem welchen welcher welches wenn wer
   werde werden wie wieder wir wird wirst wo wollen wollte würde würden zu zum zur zwar zwischen
+  wann warum weshalb wieso wieviel woher wohin wofür womit wem wen wessen müssen müsste müssten musste mussten darf
+  dürfen durfte möchte möchten wurde wurden worden gewesen wäre wären hätte hätten konnte konnten könnten sollten
+  wollten denn seit wegen während
   hallo hi hey danke bitte okay ok gut super klar genau
   a an and are as at be but by for from has have i in is it its of on or that the this to was we were what when where
   which who why will with you`.split(/\s+/),

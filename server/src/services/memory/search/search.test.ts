@@ -71,6 +71,14 @@ test('the number of an invoice and a date find no texts that only have the same 
   expect(await found('03.02.2031')).toEqual([expect.stringContaining('3.2.')]);
 });
 
+test('"wann" and "wurde" in a question find no texts that only share these words with it', async () => {
+  const { store, turn, find } = memoryScene();
+  const { chat } = testAgent(store);
+  turn(chat, 'Wann kommt der Schmied?', 'Der Termin wurde auf Montag verlegt.');
+  turn(chat, 'Luna lahmt', 'Ich habe den Tierarzt gerufen.');
+  expect(await find('Wann wurde der Tierarzt gerufen?', OWNER_ID)).toEqual([expect.stringContaining('Luna')]);
+});
+
 test('a year beside other words finds the texts that name it, but not all texts of that year', async () => {
   const { store, turn, find } = memoryScene({ daemonOptions: { memory: { embedder: null } } });
   const { chat } = testAgent(store);

@@ -254,6 +254,7 @@ const LABELS = {
   Betrag: 'amount betrag',
   Summe: 'sum summe total totalamount totalprice gesamtbetrag gesamtsumme gesamtpreis',
   Preis: 'price preis',
+  Einzelpreis: 'unitprice einzelpreis stueckpreis',
   Währung: 'currency currencycode waehrung',
   Menge: 'quantity qty menge anzahl',
   Zahlungen: 'payments transfers zahlungen ueberweisungen',
@@ -279,7 +280,7 @@ const LABELS = {
     'start starttime startdate startdatetime startat startsat begin dtstart beginn startzeit startdatum',
   Ende: 'end endtime enddate enddatetime endat endsat dtend ende endzeit enddatum',
   Datum: 'date datum',
-  Fällig: 'due duedate',
+  Fällig: 'due duedate faellig faelligam faelligkeit faelligkeitsdatum',
   Zeitzone: 'timezone zeitzone tz',
   Ort: 'location ort',
   Teilnehmer: 'attendees',
@@ -297,10 +298,14 @@ const labels = lazily(
     ),
 );
 
-/** The name of an argument for people: the German word, or else the tool's own name. "payee_name" is the payee. */
+/**
+ * The name of an argument for people: the German word, or else the tool's own name. "payee_name" is the payee, and
+ * "amount_cents" the amount, as the unit stands behind it.
+ */
 export function argumentLabel(name: string, kind?: ArgumentKind): string {
   const plain = plainArgument(name);
-  const label = labels().get(plain) ?? labels().get(plain.replace(/name$/, '')) ?? name;
+  const label =
+    labels().get(plain) ?? labels().get(plain.replace(/name$|(?:in)?(?:eur|euros?|cents?)$/, '')) ?? name;
   // A day or a time "to" something is an end, and no recipient.
   return label === 'An' && (kind === 'day' || kind === 'time') ? name : label;
 }

@@ -83,7 +83,7 @@ test('euros are refused where the app takes cents', () => {
   const { input } = editedInput({ amount: 1500 }, { amount: '1.250' }, preview);
   expect(input).toEqual({ amount: 1250 });
   expect(sumOfCents(input, 'amount')).toBe('12,50 €');
-  expect(sumOfCents({ ...input, currency: 'USD' }, 'amount')).toBe('12,50 USD');
+  expect(sumOfCents({ amount_minor: 1250, currency: 'USD' }, 'amount_minor')).toBe('12,50 USD');
 });
 
 test('a thousand written with a point is refused in JSON, where it would be a single euro', () => {
@@ -175,7 +175,7 @@ test.each<[input: ActionInput, typed: Record<string, string>, unchanged: string]
   [
     { positionen: [{ artikel: 'Stuhl', menge: 3, einzelpreis: 100 }], summe_brutto: 357, waehrung: 'EUR' },
     { positionen: '[{"menge":"2"}]' },
-    'summe_brutto 357 €, einzelpreis 100',
+    'summe_brutto 357 €, Einzelpreis 100',
   ],
   [{ hotel: 'Adler', von: '17.01.2031', bis: '19.01.2031' }, { von: '16.01.2031' }, 'bis 19.01.2031'],
   [
@@ -193,7 +193,7 @@ test.each<[input: ActionInput, typed: Record<string, string>, unchanged: string]
       betrag_eur: 1045,
     },
     { zahlungen: '[null,{}]' },
-    'betrag_eur 1.045 €',
+    'Betrag 1.045 €',
   ],
   [
     { zahlungen: [{ betrag: 95 }, { betrag: 950 }], konto: 'Giro' },

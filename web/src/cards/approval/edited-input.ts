@@ -51,7 +51,8 @@ export function unitOf(
 export function sumOfCents(input: ActionInput, name: string, outer: ActionInput = {}): string | undefined {
   const { digits = '.' } = readAmount(String(mainValue(input[name]))) ?? {};
   if (digits.includes('.')) return undefined;
-  const { unit = '€' } = readArgument(name, input[name], unitsOf(input, unitsOf(outer)));
+  // Some names, such as "amount_minor", do not say that this is money.
+  const { unit = '€' } = readArgument('amount', mainValue(input[name]), unitsOf(input, unitsOf(outer)));
   return `${readArgument('amount', Number(digits) / 100).text} ${unit}`;
 }
 

@@ -30,10 +30,7 @@ test.each<[unknown, string]>([
     'artikel Stuhl · neuer_preis 120 · alter_preis 100 — Bank: pay',
   ],
   [{ kunde: 'Huth', artikel: '4711', menge: 3, preis: '18,50' }, 'Huth · Menge 3 · Preis 18,50 — Bank: pay'],
-  [
-    { modell: 'Eiche', anzahl: 2, gesamtpreis_eur: 380 },
-    'modell Eiche · Menge 2 · gesamtpreis_eur 380 € — Bank: pay',
-  ],
+  [{ modell: 'Eiche', anzahl: 2, gesamtpreis_eur: 380 }, 'modell Eiche · Summe 380 € · Menge 2 — Bank: pay'],
   [
     { kunde: 'Huth', betrag_netto: 100, betrag_brutto: 119 },
     'Huth · betrag_netto 100 · betrag_brutto 119 — Bank: pay',
@@ -125,6 +122,12 @@ test.each(['Fr., 17.01.31', 'due Fr., 17.01.31', 'Fällig Fr., 17.01.31'])(
     );
   },
 );
+
+test('the changed title of a payment in cents has the new sum', () => {
+  const call = { payee: 'Huth', amount_cents: 8420, currency: 'EUR' };
+  const now = { ...call, amount_cents: 9000 };
+  expect(changedTitle('Huth · 8.420 Cent — Bank', call, now)).toBe('Huth · 9.000 Cent — Bank');
+});
 
 test('the changed title of an appointment has its new name', () => {
   const call = { event_id: 'a1', summary: 'Zahnarzt' };

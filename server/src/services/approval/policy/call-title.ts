@@ -37,17 +37,18 @@ export function differingArgument(input: unknown, other: unknown): string | unde
 /** Returns a title after a person has changed the call. Each part that quotes an argument gets its new value. */
 export function changedTitle(title: string, before: unknown, after: unknown): string {
   const [old, now] = [fieldsOf(before), fieldsOf(after)];
-  const valueIn = (input: Fields, name: string) => {
+  const valuesIn = (input: Fields, name: string) => {
     const { text, unit } = readArgument(name, input[name], unitsOf(input));
-    return unit ? `${text} ${unit}` : text;
+    // Only the tool's schema may say that an amount is in cents.
+    return [unit ? `${text} ${unit}` : text, `${text} Cent`];
   };
   const parts = Object.keys(old).flatMap((name) => {
     const label = argumentLabel(name, readArgument(name, old[name]).kind);
     // Titles of earlier releases have the tool's own names.
-    return ['', `${label} `, `${name} `].map((start) => ({
-      was: start + valueIn(old, name),
-      is: start + valueIn(now, name),
-    }));
+    const changed = valuesIn(now, name);
+    return ['', `${label} `, `${name} `].flatMap((start) =>
+      valuesIn(old, name).map((was, at) => ({ was: start + was, is: start + changed[at] })),
+    );
   });
   // The title of an appointment has words of its own before a value, as in "neuer Titel Zahnarzt".
   const endsPart = (part: string, was: string) => /^\p{L}/u.test(was) && part.endsWith(` ${was}`);

@@ -68,7 +68,7 @@ test.each([
 test('an account connector whose argument speaks of cents shows no euros', () => {
   const input = { payee: 'Huth', amount_cents: 8420, currency: 'EUR' };
   const { title, preview } = classifyConnector('Bank', 'refund', input);
-  expect(title).toBe('Huth · amount_cents 8.420 Cent — Bank: refund');
+  expect(title).toBe('Huth · 8.420 Cent — Bank: refund');
   expect(preview).toMatchObject({
     fields: expect.arrayContaining([expect.objectContaining({ unit: 'Cent' })]),
   });

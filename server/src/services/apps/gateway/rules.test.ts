@@ -49,9 +49,10 @@ test('an amount is in cents if its name or description says so', () => {
     payments: { type: 'array', items: { properties: { fee: { description: 'In cents' } } } },
   };
   const schema = { type: 'object', properties };
-  expect(
-    ['amount', 'total', 'fee', 'price_cents', 'amountInCents', 'x'].map((name) => amountUnit(schema, name)),
-  ).toEqual(['Cent', undefined, 'Cent', 'Cent', 'Cent', undefined]);
+  const inCents = (names: string[]) => names.filter((name) => amountUnit(schema, name) === 'Cent');
+  const names = ['amount', 'fee', 'price_cents', 'amountInCents', 'amount_minor', 'minor_units'];
+  expect(inCents(names)).toEqual(names);
+  expect(inCents(['total', 'x', 'discount_per_cent', 'minor_version', 'smallest_size'])).toEqual([]);
 });
 
 test.each([

@@ -23,8 +23,11 @@ export function urlFields(schema: Fields): string[] {
 /** How many objects and lists within each other are searched for a property. */
 const PROPERTY_DEPTH_MAX = 4;
 
-/** The words of an argument's name that say that the amount is in cents, as in "price_cents" and "amount_minor". */
-const CENTS_NAME = /\b(?:cents?|smallest|minor)\b/;
+/**
+ * The words of an argument's name that say that the amount is in cents, as in "price_cents" and "amount_minor", but not
+ * in "discount_per_cent" and "minor_version".
+ */
+const CENTS_NAME = /(?<!\bper )\bcents?\b|\b(?:smallest|minor)(?: (?:currency )?(?:units?|amount))?$/;
 
 /**
  * Words of a description that say that the amount is in cents. The word "cent" alone says nothing: an amount "to the

@@ -112,8 +112,8 @@ const WITH_REGISTRATION: Pages = {
 };
 
 /**
- * Each page with its path and what is found there: the ids of the fields for the name and the password, `only-link`, or
- * nothing.
+ * Each page with its path and what is found there: the ids of the fields for the name and the password, `only-link`,
+ * `unclear`, or nothing.
  */
 export const LOGIN_PAGES: Pages = {
   'newsletter, signed out': ['/', SIGNED_OUT + NEWSLETTER, 'only-link'],

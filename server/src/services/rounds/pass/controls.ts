@@ -21,7 +21,7 @@ import { driveReason } from '../work.ts';
 import { leadOrFallback } from './decide.ts';
 import { budgetKey, cycleCost, LAST_WORD_WINDOW, resolvePauseCards, rest } from './rest.ts';
 import { newLive, type Plan, schedule, type Turn } from './state.ts';
-import { mentionTurns, planFirst } from './turns.ts';
+import { mentionTurns, planFirst, requestedTurns } from './turns.ts';
 
 /** Refuses what the acting person wants of a round if it has moved on since then. Call before they steer it. */
 export function mustBeLastInRound({ store }: Pick<RoundsEngine, 'store'>, chatId: string): void {
@@ -111,22 +111,33 @@ export function resumeAfterCostLimit(engine: RoundsEngine): void {
   if (engine.norvRemaining() <= 0) return;
   const since = engine.now().getTime() - GOES_ON_WITHIN_MS;
   for (const { chatId, card, created } of store.openCards(null, 'group-paused')) {
-    if (card?.type !== 'group-paused' || card.reason !== 'budget' || Date.parse(created) < since) continue;
-    const plan = pausedPlan(engine, chatId);
-    if (!plan || store.lastCycle(chatId)?.status !== 'paused') continue;
+    if (card?.type !== 'group-paused' || card.reason !== 'budget') continue;
+    const plan = store.lastCycle(chatId)?.status === 'paused' && pausedPlan(engine, chatId);
+    if (!plan) continue;
     attempt('Runde nach der Kostengrenze', () => {
+      if (Date.parse(created) < since) {
+        endIfUnasked(engine, chatId, plan);
+        return;
+      }
       resolvePauseCards(engine, chatId, 'continued');
       revive(engine, chatId, card.cycleId, plan, false);
     });
   }
 }
 
+/** Ends an old pause in which people only wrote to each other. It would hold up the routines of their round. */
+function endIfUnasked(engine: RoundsEngine, chatId: string, plan: Plan): void {
+  const isTalk = engine.store.sharedRound(chatId) && !engine.groups.workMode(chatId);
+  if (isTalk && requestedTurns(engine, plan).length === 0) stopRound(engine, chatId);
+}
+
 /** The plan of a paused pass. After a restart, only a person's unanswered message says on whose word it goes on. */
-function pausedPlan({ store, groups }: RoundsEngine, chatId: string): Partial<Plan> | null {
+function pausedPlan({ store, groups }: RoundsEngine, chatId: string): Plan | null {
   const kept = groups.passes.kept.get(chatId);
   if (kept) return kept;
   const [last] = store.lastSaid(chatId, 1, LAST_WORD_WINDOW, null);
-  return last?.author === 'human' ? { undecided: last.id, flags: { requestedBy: last.userId } } : null;
+  if (last?.author !== 'human') return null;
+  return { queue: [], moved: [], undecided: last.id, flags: { requestedBy: last.userId } };
 }
 
 function leadPlan(engine: RoundsEngine, chatId: string, cycleId: string): Partial<Plan> {

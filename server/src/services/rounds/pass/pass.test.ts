@@ -485,9 +485,9 @@ describe('the limits of a pass', () => {
   });
 
   it('go on by themselves when the monthly budget has been raised, unless the question is old', async () => {
-    const { clock, engine, write, said, notes, picks } = roundScene(undefined, { people: ['Mia'] });
+    const { clock, engine, at, write, said, notes } = roundScene();
     const limit = vi.spyOn(engine, 'norvRemaining').mockReturnValue(0);
-    write('Wer lädt am Montag?');
+    write(`${at('Paula')} wer lädt am Montag?`);
     await whenIdle(engine);
     engine.groups.resumeAfterCostLimit();
     expect(notes().at(-1)).toMatch(/^\[budget open\]/);
@@ -498,11 +498,23 @@ describe('the limits of a pass', () => {
     expect(notes().at(-1)).toMatch(/^\[budget open\]/);
 
     clock.now = new Date();
-    picks.push({ next: ['Paula'] });
     engine.groups.resumeAfterCostLimit();
     await whenIdle(engine);
     expect(said().at(-1)).toBe('Paula: Paula hier');
     expect(notes()).toContainEqual(expect.stringMatching(/^\[budget continued\]/));
+  });
+
+  it('end a day later if people in a shared round have only written to each other', async () => {
+    const { clock, engine, store, chatId, write, notes } = roundScene(undefined, { people: ['Mia'] });
+    const limit = vi.spyOn(engine, 'norvRemaining').mockReturnValue(0);
+    write('Schönes Wochenende!');
+    await whenIdle(engine);
+    expect(notes().at(-1)).toMatch(/^\[budget open\]/);
+    limit.mockReturnValue(10);
+    clock.now = new Date(Date.now() + 25 * 3_600_000);
+    engine.groups.resumeAfterCostLimit();
+    expect(notes().at(-1)).toMatch(/^\[budget stopped\]/);
+    expect(store.lastCycle(chatId)?.status).toBe('stopped');
   });
 
   it('that only people may lift still count when the monthly budget has been raised', async () => {

@@ -254,8 +254,10 @@ export interface SyncResult {
   deleted: number;
   /** Those of the `pushed` files that were deleted on the device, except for files that only got another name. */
   removed: string[];
-  /** Paths that both sides had changed. */
+  /** Paths that both sides had changed, and the `unkept` ones. */
   conflicts: string[];
+  /** Files that the device has left as they were, because it had no room to keep their earlier versions. */
+  unkept?: string[];
   /** The folder on the device with earlier versions of replaced and deleted files that existed nowhere else. */
   kept: { folder: string; paths: string[] } | null;
   /** The git refs in the mirror that keep what an agent has stashed or committed on another branch. */

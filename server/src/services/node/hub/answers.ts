@@ -94,6 +94,7 @@ export function writeResultFrom(given: Record<string, unknown>): WriteResult {
     conflicts: textsOf(given.conflicts),
     open: textsOf(given.open),
     skipped: textsOf(given.skipped),
+    unkept: textsOf(given.unkept),
     ...keptFrom(given.kept),
   };
 }

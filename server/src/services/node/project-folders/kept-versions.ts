@@ -25,6 +25,13 @@ const WITHOUT_DRAFTS_BYTES = KEPT_MAX_BYTES / 2;
 const FREE_MIN_BYTES = 1024 ** 3;
 const VERSIONS_MAX = 1_000;
 
+/** Thrown if a version cannot be kept because the disk is full, or the kept versions have reached their limit. */
+export class NoRoom extends Error {
+  constructor() {
+    super('Kein Platz für die ersetzte Fassung');
+  }
+}
+
 /** The versions that one write-back or one run keeps. */
 export class KeptVersions {
   /** The folder for today's versions of this project. */
@@ -86,7 +93,7 @@ export class KeptVersions {
       const used = sizeOf(join(this.#home, KEPT_DIR));
       this.#bytesLeft = Math.min(KEPT_MAX_BYTES - used, bavail * bsize - FREE_MIN_BYTES);
     }
-    if (size > this.#bytesLeft - leftFree) throw new Error('Kein Platz für die ersetzte Fassung');
+    if (size > this.#bytesLeft - leftFree) throw new NoRoom();
     this.#bytesLeft -= size;
   }
 }

@@ -130,6 +130,11 @@ export interface WriteResult {
    * deletion.
    */
   conflicts: string[];
+  /**
+   * Those of the `conflicts` whose file had not changed, but could not be kept before its replacement. Missing if there
+   * are none.
+   */
+  unkept?: string[];
   /** The files that an office program has open. They are unchanged, and the hub sends the changes again later. */
   open: string[];
   /** Refused or failed changes. The files are unchanged. */

@@ -13,7 +13,7 @@ import { foldName, realPath, statusOf, symlinkOnPath } from '#base/safe-fs/index
 import { sha256Hex } from '#base/sha256.ts';
 import { isBusy } from './device-git.ts';
 import { homeProtection, isOnOtherDisk } from './home.ts';
-import { KeptVersions } from './kept-versions.ts';
+import { KeptVersions, NoRoom } from './kept-versions.ts';
 import {
   CONFLICT_SUFFIX,
   fileHash,
@@ -47,6 +47,8 @@ interface WriteBack {
   versions: KeptVersions;
   /** The names of the kept versions, in the folder `versions.place`. */
   kept: string[];
+  /** The files for which there was no room. */
+  unkept: string[];
 }
 
 /** The temporary files that this process is currently writing. */
@@ -70,6 +72,7 @@ export async function deviceWrite(rootsFile: string, path: string, entries: unkn
     cleaned: new Set(),
     versions,
     kept: [],
+    unkept: [],
   };
   const result: WriteResult = { written: [], deleted: [], conflicts: [], open: [], skipped: [] };
   for (const entry of changes) {
@@ -77,7 +80,12 @@ export async function deviceWrite(rootsFile: string, path: string, entries: unkn
     const outcome = await apply(work, entry).catch(() => 'skipped' as const);
     if (outcome) result[outcome].push(entry.path);
   }
-  return work.kept.length > 0 ? { ...result, kept: { folder: versions.place, paths: work.kept } } : result;
+  const { kept, unkept } = work;
+  return {
+    ...result,
+    ...(kept.length > 0 && { kept: { folder: versions.place, paths: kept } }),
+    ...(unkept.length > 0 && { unkept }),
+  };
 }
 
 /** Applies one change. Returns null if there was nothing to do. */
@@ -165,7 +173,8 @@ async function keepVersion(work: WriteBack, { path, moved }: WriteEntry, hash: s
     const kept = await work.versions.keep(path, hash);
     if (kept !== null) work.kept.push(relative(work.versions.place, kept));
     return true;
-  } catch {
+  } catch (error) {
+    if (error instanceof NoRoom) work.unkept.push(path);
     return false;
   }
 }

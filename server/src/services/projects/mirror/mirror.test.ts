@@ -15,7 +15,7 @@ import {
   utimesSync,
   writeFileSync,
 } from 'node:fs';
-import { join } from 'node:path';
+import { dirname, join } from 'node:path';
 import { setTimeout } from 'node:timers/promises';
 import { OWNER_ID } from '@norv/shared/team/people';
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
@@ -593,6 +593,20 @@ test('a chat reads that nothing has arrived because the agent has added more tha
   for (const path of photos) rmSync(path);
   await sync();
   expect(onDevice('angebot.txt')).toBe('neu');
+});
+
+test('a chat reads that an agent could not tidy up because the laptop has no room for the old versions', async () => {
+  const { sync, mirror, inMirror, onDevice } = mirrored({ 'alt.txt': 'v0', 'b.txt': 'b' });
+  await sync();
+  const full = join(dirname(folders.rootsFile), 'ersetzte-dateien', 'full');
+  mkdirSync(dirname(full));
+  writeFileSync(full, '');
+  truncateSync(full, 5 * 1024 ** 3);
+  rmSync(join(inMirror, 'alt.txt'));
+  expect(await mirror.afterRun(ID)).toMatch(
+    /^Nicht ersetzt oder gelöscht, weil auf MacBook der Platz fehlt, /,
+  );
+  expect(onDevice('alt.txt')).toBe('v0');
 });
 
 test('a run waits for a folder that was never mirrored, and otherwise uses the last mirrored state', async () => {

@@ -9,6 +9,8 @@ import { shortTimeText } from '#base/time/berlin-time.ts';
 export const IF_RENAMED =
   '. Wurde er umbenannt oder verschoben, wähl ihn beim Anlegen eines Projekts neu: Chats und Aufträge bleiben.';
 
+const MAKE_ROOM = 'Schaffe Platz auf der Platte oder lösche ältere Fassungen in „ersetzte-dateien“.';
+
 /** Says which files a sync would delete, and where. */
 export function tooManyDeletes(
   device: string,
@@ -75,7 +77,7 @@ export function waitingPutAside(device: string, ref: string): string {
 /** Returns a text that says where a run's changes are now. Null when there were none. */
 export function writtenBack(
   device: string,
-  { offline, error, pushed, removed, conflicts, kept, setAside, switched }: SyncResult,
+  { offline, error, pushed, removed, unkept = [], kept, setAside, switched, ...result }: SyncResult,
   { waiting, refused }: MirrorAnswer,
   staying: readonly string[],
 ): string | null {
@@ -90,10 +92,16 @@ export function writtenBack(
   if (removed.length > 0) {
     parts.push(`${counted(removed.length, 'Datei', 'Dateien')} auf ${device} gelöscht: ${listed(removed)}`);
   }
+  const conflicts = result.conflicts.filter((path) => !unkept.includes(path));
   if (conflicts.length > 0) {
     const count = counted(conflicts.length, 'Konflikt', 'Konflikte');
     parts.push(
       `${count} (deine Fassung bleibt, eine geänderte des Agenten liegt als ….conflict-norv daneben, zum Öffnen umbenennen, etwa in „Angebot 2.docx“): ${listed(conflicts)}`,
+    );
+  }
+  if (unkept.length > 0) {
+    parts.push(
+      `Nicht ersetzt oder gelöscht, weil auf ${device} der Platz fehlt, um deine Fassungen vorher aufzuheben: ${listed(unkept)}. ${MAKE_ROOM} Danach lass es den Agenten wiederholen`,
     );
   }
   if (kept) parts.push(keptText(device, kept));
@@ -111,12 +119,12 @@ export function writtenBack(
 
 /** Tells agents that the project has the person's versions of these files, and not those that an agent has written. */
 export function conflictsForAgent(device: string, paths: readonly string[]): string {
-  return `Auf ${device} und von einem Agenten geändert oder gelöscht: ${listed(paths)}. Im Projekt gilt jetzt der Stand von ${device}, ohne die Änderungen des Agenten. Was er geschrieben hat, liegt auf ${device} daneben, mit der Endung .conflict-norv. Sieh nach, was in den Dateien steht, bevor du sie benutzt oder verschickst.`;
+  return `Nicht auf ${device} übernommen, obwohl von einem Agenten geändert oder gelöscht: ${listed(paths)}. Im Projekt gilt jetzt der Stand von ${device}, ohne die Änderungen des Agenten. Was er geschrieben hat, liegt auf ${device} daneben, mit der Endung .conflict-norv. Sieh nach, was in den Dateien steht, bevor du sie benutzt oder verschickst.`;
 }
 
 /** Tells a person that both their folder and the server have versions of these files. */
 export function otherVersions(project: string | null, device: string, paths: readonly string[]): string {
-  return `Auf ${device} liegen im Ordner von „${project}“ andere Fassungen als auf dem Server: ${listed(paths)}. Die im Ordner gelten jetzt, auch für die Agenten. Die vom Server liegen mit der Endung .conflict-norv daneben (zum Öffnen umbenennen, etwa in „Angebot 2.docx“). Hast du ein Backup eingespielt, sind sie meist neuer.`;
+  return `Auf ${device} liegen im Ordner von „${project}“ andere Fassungen als auf dem Server: ${listed(paths)}. Die im Ordner gelten jetzt, auch für die Agenten. Die vom Server liegen mit der Endung .conflict-norv daneben (zum Öffnen umbenennen, etwa in „Angebot 2.docx“). Nach einem eingespielten Backup oder auf einem neuen Gerät sind sie meist neuer.`;
 }
 
 /** Tells a person that agents have replaced or deleted files in their folder today. */
@@ -139,7 +147,7 @@ export function keptText(device: string, { folder, paths }: NonNullable<SyncResu
 /** Says that replaced versions could not be kept yet. */
 export function noRoomText(paths: readonly string[]): string {
   const versions = counted(paths.length, 'ersetzte Fassung', 'ersetzte Fassungen');
-  return `Kein Platz, um ${versions} aufzuheben: ${listed(paths)}. Schaffe Platz auf der Platte oder lösche ältere Fassungen in „ersetzte-dateien“. Norvd holt es nach, sobald wieder ein Agent im Ordner arbeitet.`;
+  return `Kein Platz, um ${versions} aufzuheben: ${listed(paths)}. ${MAKE_ROOM} Norvd holt es nach, sobald wieder ein Agent im Ordner arbeitet.`;
 }
 
 function joined(...texts: (string | false | null)[]): string | null {

@@ -323,6 +323,8 @@ async function send(
       if (change.version === null && !change.isRenamed) result.removed.push(change.path);
     }
     all.conflicts.push(...answer.conflicts.filter((path) => sent.get(path)?.path === path));
+    const unkept = answer.unkept?.filter((path) => answer.conflicts.includes(path)) ?? [];
+    if (unkept.length > 0) result.unkept = [...(result.unkept ?? []), ...unkept];
     for (const path of answer.open) if (sent.has(path)) transfer.open.add(path);
     for (const requested of answer.skipped) {
       const change = sent.get(requested);

@@ -490,8 +490,13 @@ export class Mirror {
     const ended = runId && options.run?.hasEnded ? [runId] : [];
     this.#noteConflicts(project, result, new Set([...before.waitingTasks, ...ended]));
     const runs = ended.length > 0 ? ended : before.waitingTasks;
-    if (runs.length === 0) this.#tellOfOtherVersions(project, result);
-    await this.#tellOfKeptFiles(project, result, runs);
+    const { store } = this.#engine;
+    const person = store.deviceUser(project.deviceId);
+    // In their own chats, people read it there.
+    if (person !== null && !runs.some((id) => store.canSee(this.#chatOf(id), person))) {
+      this.#tellOfOtherVersions(project, person, result);
+      if (runs.length > 0) await this.#tellOfKeptFiles(project, person, result);
+    }
     return result;
   }
 
@@ -553,30 +558,27 @@ export class Mirror {
   }
 
   /**
-   * Tells the folder's person that the server had other versions of files, although no chat waits for the sync. After a
-   * restored backup, these are the newer ones.
+   * Tells the folder's person that the server had other versions of files. After a restored backup, these are the newer
+   * ones.
    */
-  #tellOfOtherVersions({ id, deviceId }: DeviceProject, { conflicts }: SyncResult): void {
+  #tellOfOtherVersions({ id, deviceId }: DeviceProject, person: string, { conflicts }: SyncResult): void {
     const { projects, store } = this.#engine;
-    const person = store.deviceUser(deviceId);
-    if (conflicts.length === 0 || person === null) return;
+    if (conflicts.length === 0) return;
     const text = sentences.otherVersions(store.projectName(id), projects.deviceName(deviceId), conflicts);
     skipDuringOutage(() => tellPerson(this.#engine, person, text));
   }
 
   /**
    * Tells the folder's person, once a day, that agents have replaced or deleted files there for colleagues, and where
-   * the earlier versions are kept. In their own chats, they read it there.
+   * the earlier versions are kept.
    */
   async #tellOfKeptFiles(
     { id, deviceId }: DeviceProject,
+    person: string,
     { removed, kept }: SyncResult,
-    runs: readonly string[],
   ): Promise<void> {
     const { projects, store } = this.#engine;
-    const person = store.deviceUser(deviceId);
-    if (!kept || kept.folder === this.#state(id).toldOf || runs.length === 0 || person === null) return;
-    if (runs.some((id) => store.canSee(this.#chatOf(id), person))) return;
+    if (!kept || kept.folder === this.#state(id).toldOf) return;
     const text = sentences.replacedInFolder(
       store.projectName(id),
       projects.deviceName(deviceId),

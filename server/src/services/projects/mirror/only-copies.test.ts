@@ -883,4 +883,7 @@ test("people read what a colleague's chat has replaced in their folder, and that
   expect(textsIn(hers.id).at(-1)).toMatch(/^Nachgetragen: 1 Konflikt .*: a\.txt\.$/);
   expect(unreadNotes(store, hers.id, null).join()).toContain('geändert oder gelöscht: a.txt');
   expect(textsIn(other.id)).toEqual([]);
+  expect(textsIn(store.norvChat(null, OWNER_ID)?.id).at(-1)).toContain(
+    'andere Fassungen als auf dem Server: a.txt.',
+  );
 });

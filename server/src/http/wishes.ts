@@ -58,8 +58,9 @@ export class Wishes {
     const key = `${request.user} ${wish.id}`;
     const earlier = this.#running.get(key) ?? this.#earlierAnswer(request, wish);
     if (earlier) return earlier;
-    if (Date.now() > wish.until) throw new LateAttempt();
-    // The handler starts before this function returns, because nothing may happen between its checks and its writes.
+    assertInTime(request.body);
+    // The handler starts before this function returns, because nothing may happen between its checks and its writes. One
+    // that waits before its writes calls `assertInTime` again.
     const answer = (async () => {
       try {
         return await handle();
@@ -114,6 +115,12 @@ export class Wishes {
 function asRefusal(error: unknown): unknown {
   const isOwn = error instanceof HttpError && NO_ANSWER_STATUS.includes(error.status);
   return isOwn ? new HttpError(424, error.message) : error;
+}
+
+/** Throws `LateAttempt` if the time of the attempt is over, because the person may have changed their mind since. */
+export function assertInTime(body: unknown): void {
+  const wish = wishOf(body);
+  if (wish && Date.now() > wish.until) throw new LateAttempt();
 }
 
 /** How many milliseconds ago the person wanted this. Zero for requests that are no wishes. */

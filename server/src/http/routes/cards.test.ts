@@ -1,5 +1,6 @@
 import { writeFileSync } from 'node:fs';
 import { join } from 'node:path';
+import { setTimeout as wait } from 'node:timers/promises';
 import type { ServerEventOf } from '@norv/shared/events';
 import type { Card, CardOf } from '@norv/shared/records/cards';
 import type { Message } from '@norv/shared/records/message';
@@ -76,9 +77,15 @@ test('a mail does not go out with the old version of a file that the person has 
   const { approvalId } = card as CardOf<'approval'>;
   const files = [{ ...file, mime: 'text/plain', sha256: sha256Hex('2.000') }];
   engine.store.writeSetting(approvalFilesKey(approvalId), JSON.stringify(files));
+  let waitMs = 100;
   engine.mirror.beforeSending = async (paths) => {
-    for (const path of paths) writeFileSync(path, '2.500');
+    await wait(waitMs);
+    if (waitMs === 0) for (const path of paths) writeFileSync(path, '2.500');
   };
+  // The person can change their mind once the time of an attempt is over.
+  const wish = { id: 'wsh_1', until: Date.now() + 50, age: 0 };
+  expect((await owner.api('POST', `/api/messages/${id}/approve`, { wish })).status).toBe(412);
+  waitMs = 0;
   expect(await owner.api('POST', `/api/messages/${id}/approve`, {})).toMatchObject({
     status: 409,
     body: { error: expect.stringContaining('So geht sie nicht raus.') },

@@ -40,6 +40,7 @@ import {
   textList,
 } from '../body.ts';
 import type { Route } from '../router.ts';
+import { assertInTime } from '../wishes.ts';
 
 /** The maximum number of different emoji on one message. */
 const REACTIONS_MAX = 20;
@@ -78,6 +79,7 @@ function registerDecisions(route: Route, engine: Engine): void {
     const card = store.message(params.id)?.card;
     const files = card?.type === 'approval' ? tasks.approvalFiles(card.approvalId) : null;
     if (files) await mirror.beforeSending(files.map(({ path }) => path));
+    assertInTime(body);
     mustStillWait(store, params.id);
     return tasks.decideApproval(
       params.id,

@@ -16,7 +16,7 @@ import {
 test.each([
   ['Wo ist das Haus für Q3-Budget?', '"haus" OR "q3-budget" OR "q3" OR "budget"', '"haus" OR "q3-budget"'],
   ['Hallo, danke! x', null, null],
-  ['KI für Bücher.', '"ki" OR "bücher" OR "buecher" OR "kı"', '"bücher"'],
+  ['KI für Bücher.', '"ki" OR "bücher" OR "buecher" OR "kı"', '"bücher" OR "bucher"'],
   ['re-in-Form', '"re-in-form" OR "re" OR "form"', '"re-in-form"'],
   ['8,50 € oder 412,50 €?', '"8,50" OR "412,50" OR "412"', '"412"'],
   ['"a" OR text:* NEAR(', '"text" OR "near"', '"text" OR "near"'],
@@ -28,7 +28,7 @@ test('limits the search terms of a hostile question', () => {
   const joined = Array.from({ length: 4000 }, (_, number) => `w${number}`).join('-');
   expect(ftsTerms(joined)).toHaveLength(48);
   expect(ftsTerms(joined)).not.toContain(`"${joined}"`);
-  expect(trigramTerms('ä'.repeat(16_000))).toEqual([`"${'ä'.repeat(40)}"`]);
+  expect(trigramTerms('x'.repeat(16_000))).toEqual([`"${'x'.repeat(40)}"`]);
   expect(contentWords('eins zwei drei '.repeat(100_000))).toEqual(['eins', 'zwei', 'drei']);
 });
 

@@ -140,9 +140,19 @@ export function isYear(term: string): boolean {
   return YEAR.test(term.slice(1, -1));
 }
 
-/** The quoted terms that the trigram index is asked for: the beginnings of the content words, from 3 letters on. */
+/** The ending of a plural or another form, behind a stem that is long enough to stand for the word. */
+const ENDING = /(?<=.{5})(?:en|e|n|s)$/u;
+
+/**
+ * The quoted terms that the trigram index is asked for: the beginnings of the content words, from 3 letters on, also as
+ * a singular. "Verträge" then finds a "Mietvertrag".
+ */
 export function trigramTerms(text: string): string[] {
   const terms = contentWords(text)
+    .flatMap((word) => {
+      const stem = word.replace(ENDING, '');
+      return [word, stem, folded(stem)];
+    })
     .map((word) => cut(word, TRIGRAM_WORD_MAX))
     .filter((word) => [...word].length >= 3);
   return [...new Set(terms)].map(quoted);

@@ -79,6 +79,16 @@ test('"wann" and "wurde" in a question find no texts that only share these words
   expect(await find('Wann wurde der Tierarzt gerufen?', OWNER_ID)).toEqual([expect.stringContaining('Luna')]);
 });
 
+test('without a model, a plural finds the words that have its singular in them', async () => {
+  const { store, turn, find } = memoryScene({ daemonOptions: { memory: { embedder: null } } });
+  const { chat } = testAgent(store);
+  turn(chat, 'Frau Iwanowa isst keine Nüsse', 'Sie hat eine Nussallergie.');
+  turn(chat, 'Wo steht die Miete?', 'Im Mietvertrag auf Seite 2.');
+  const modes = { mode: 'hybrid' } as const;
+  expect(await find('Allergien', OWNER_ID, modes)).toEqual([expect.stringContaining('Nussallergie')]);
+  expect(await find('Verträge', OWNER_ID, modes)).toEqual([expect.stringContaining('Mietvertrag')]);
+});
+
 test('a year beside other words finds the texts that name it, but not all texts of that year', async () => {
   const { store, turn, find } = memoryScene({ daemonOptions: { memory: { embedder: null } } });
   const { chat } = testAgent(store);

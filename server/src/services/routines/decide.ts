@@ -10,7 +10,7 @@ import { emitRoutine } from './announce.ts';
 import { end } from './change.ts';
 import { restingHint } from './reasons.ts';
 import { retire } from './retired.ts';
-import { routineSchedule } from './schedules.ts';
+import { countFromNow, routineSchedule } from './schedules.ts';
 import type { RoutinesEngine } from './types.ts';
 import { checkedText, cleanTitle, SCHEDULE_REFUSAL, WEBHOOK_SCHEDULE_TEXT } from './values.ts';
 import { generateWebhook, keepsAddress } from './webhook.ts';
@@ -76,7 +76,8 @@ function create(
         text: values.text,
         alsoAtNight: values.alsoAtNight,
       });
-    if (trigger === 'webhook' && !changed) generateWebhook(engine, routine.id);
+    if (trigger === 'time') countFromNow(store, routine, engine.now());
+    else if (!changed) generateWebhook(engine, routine.id);
     store.audit('human', 'routine.set_up', routine.id, { title, schedule, kind, trigger });
     emitRoutine(engine, routine.id);
     const isChanged =

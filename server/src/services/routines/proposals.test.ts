@@ -155,6 +155,27 @@ describe('a decision', () => {
     expect(eventsOf('routine.updated').map((event) => event.routine.status)).toEqual(['ended', 'active']);
   });
 
+  it('counts the times of a routine from its set-up, not from the first tick after it', async () => {
+    const { propose, card, routines, clock, tick, slots, said } = proposing();
+    const setUp = async (wallTime: string) => {
+      clock.now = at(wallTime);
+      await propose(MORNING);
+      decideRoutine(routines.engine, card().messageId, { decision: 'create' });
+      return routines.list().at(-1)?.id ?? '';
+    };
+    const [early, late] = [await setUp('05 07:59:40'), await setUp('05 08:00:05')];
+    tick('05 08:00:10', '05 08:01:10');
+    expect([slots(early), slots(late)]).toEqual([['05 08:00 ok'], []]);
+    tick('06 08:00:10');
+    expect(slots(late)).toEqual(['06 08:00 ok']);
+
+    // The laptop is closed right after the set-up.
+    const evening = await setUp('06 18:00:20');
+    tick('07 10:30');
+    expect(slots(evening)).toEqual(['07 08:00 missed: norvd lief zu der Zeit nicht']);
+    expect(said().at(-1)).toContain('Verpasste Termine');
+  });
+
   it("keeps a project's routine in the project, unless that is archived or the card belongs to another", async () => {
     const { propose, card, routines, store, agent, chat, add } = proposing();
     const chatIn = (project: string) => store.newChat(agent.id, testProject(store, project), OWNER_ID).id;

@@ -1,6 +1,5 @@
 import { OWNER_ID } from '@norv/shared/team/people';
 import { describe, expect, it, onTestFinished, vi } from 'vitest';
-import { statement } from '#db/statements.ts';
 import { testProject, testRound } from '#db/store/testing.ts';
 import { whenIdle } from '#engine/chats/queue.ts';
 import { heldRuntime } from '#engine/turn/testing.ts';
@@ -11,19 +10,6 @@ import { receiveRoutineCall } from './webhook.ts';
 import { routineWithInfo } from './with-info.ts';
 
 describe('a message routine', () => {
-  it('runs at the next due time, and at once if one lies between its creation and the first tick', () => {
-    const { add, store, tick, slots, said } = routineScene();
-    const [early, late] = [add({ text: 'früh' }), add({ text: 'spät' })];
-    const created = (id: string, wallTime: string) =>
-      statement(store.db, 'UPDATE routines SET created = ? WHERE id = ?').run(at(wallTime).toISOString(), id);
-    created(early, '05 07:59:40');
-    created(late, '05 08:00:05');
-    tick('05 08:00:10', '05 08:01:10');
-    expect([slots(early), slots(late), said()]).toEqual([['05 08:00 ok'], [], ['früh']]);
-    tick('06 08:00:10');
-    expect(slots(late)).toEqual(['06 08:00 ok']);
-  });
-
   it('with an interval does not drift with late ticks, and pauses at night unless it may run then', () => {
     const { add, tick, slots } = routineScene();
     const day = add({ schedule: 'alle 5min' });

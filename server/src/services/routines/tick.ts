@@ -15,7 +15,14 @@ import type { Routines } from './index.ts';
 import { type MissedReports, mayHaveRun, noteMissed, reportMissed } from './missed.ts';
 import { restAtTick } from './resting.ts';
 import { isRetired } from './retired.ts';
-import { anchorKey, type RoutineSchedule, readAnchor, routineSchedule, TickTimes } from './schedules.ts';
+import {
+  anchorKey,
+  countFromNow,
+  type RoutineSchedule,
+  readAnchor,
+  routineSchedule,
+  TickTimes,
+} from './schedules.ts';
 import { attemptSlot, closeSlot, postponeSlot } from './slots.ts';
 import type { RoutinesEngine } from './types.ts';
 
@@ -60,13 +67,12 @@ function tickTime(routines: Routines, routine: Routine, times: TickTimes, missed
   const isRebased = routines.rebased.delete(id);
   if (anchor && !isRebased) anchor = noteMissed(engine, routine, schedule, anchor, times, missed);
 
-  const due = times.due(routine, schedule, anchor);
-  const isNewAndDue = schedule.kind === 'times' && due && due.planned > new Date(routine.created);
-  if (!anchor && !isNewAndDue) {
-    // Due times before the routine's first tick are not served.
-    store.writeSetting(anchorKey(id), due?.slot ?? null, now.toISOString());
+  // An earlier release began to count at a routine's first tick, and may have ended before it.
+  if (!anchor) {
+    countFromNow(store, routine, now);
     return;
   }
+  const due = times.due(routine, schedule, anchor);
   // A second run would be worse than none, which is reported later as a missed time.
   const isOpen = due && !(schedule.kind === 'times' && mayHaveRun(engine, due.planned));
   const slot = isOpen

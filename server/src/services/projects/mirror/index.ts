@@ -477,6 +477,7 @@ export class Mirror {
       const isNews = node && !node.closed && code !== 'git_busy' && result.error !== before.error;
       if (isNews || result.kept)
         this.#tellWaitingTasks(projectId, this.#lateText(project, result), { run: options.run });
+      if (isUnconfirmed && before.errorCode === null) this.#tellOfQuestion(project, result.error, options);
       const state = {
         ...before,
         error: result.error,
@@ -498,6 +499,19 @@ export class Mirror {
       if (runs.length > 0) await this.#tellOfKeptFiles(project, person, result);
     }
     return result;
+  }
+
+  /**
+   * Tells the folder's person that nothing is synced until they have confirmed deletions. They may have tidied up the
+   * folder, and only colleagues work with it in Norvd.
+   */
+  #tellOfQuestion({ id, deviceId }: DeviceProject, question: string, { run }: SyncOptions): void {
+    const { store } = this.#engine;
+    const person = store.deviceUser(deviceId);
+    const chat = this.#chatOf(idOf(run));
+    if (person === null || (chat !== null && store.canSee(chat, person))) return;
+    const text = `Projekt „${store.projectName(id)}“: ${question}`;
+    skipDuringOutage(() => tellPerson(this.#engine, person, text));
   }
 
   /** Says what has become of changes that had to wait, or why they still wait. Null if there were none. */

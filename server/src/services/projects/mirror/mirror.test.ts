@@ -609,6 +609,20 @@ test('a chat reads that an agent could not tidy up because the laptop has no roo
   expect(onDevice('alt.txt')).toBe('v0');
 });
 
+test('a person who has tidied up a folder reads once that its sync waits for them', async () => {
+  const files = Object.fromEntries(Array.from({ length: 60 }, (_, i) => [`${i}.jpg`, String(i)]));
+  const { engine, sync, mirror, app } = mirrored(files);
+  await sync();
+  for (let i = 0; i < 55; i++) {
+    rmSync(join(app, `${i}.jpg`));
+    if (i > 50) await mirror.sync(ID);
+  }
+  const chat = engine.store.norvChat(null, OWNER_ID);
+  expect(engine.store.messages(chat?.id ?? '', 9).map(({ text }) => text)).toEqual([
+    expect.stringMatching(/^Projekt „.+“: 52 Dateien fehlen .* Auf der Projektseite bestätigst du /),
+  ]);
+});
+
 test('a run waits for a folder that was never mirrored, and otherwise uses the last mirrored state', async () => {
   const { engine, mirror, device, app } = mirrored({ 'a.txt': 'v0' });
   device.closed = true;

@@ -44,6 +44,8 @@ export interface QuoteOptions {
    * How lists of objects are quoted: as one text, argument by argument, or not at all, as in the text of another list.
    */
   lists?: 'short' | 'whole' | 'none';
+  /** Also returns quotes that no title has room for, such as the text of a mail. */
+  isAnyLength?: boolean;
 }
 
 /** The arguments that tell a call from others, in their order. Words need no name there. */
@@ -80,7 +82,7 @@ export function quotesOf(record: Fields, options: QuoteOptions = {}): Quote[] {
   const quotes = found
     // Of two payees, people must see which is which.
     .map((quote) => ({ ...quote, isPlain: quote.isPlain && !repeated.has(quote.label) }))
-    .filter((quote) => quoteText(quote).length <= QUOTE_MAX && !UNFIT.test(quoteText(quote)))
+    .filter((quote) => options.isAnyLength || fitsTitle(quoteText(quote)))
     .sort((one, other) => rank(one) - rank(other));
   // A name or a title leads, or else a sum, a list or the first text.
   const plain = quotes.filter(({ isPlain }) => isPlain);
@@ -89,6 +91,10 @@ export function quotesOf(record: Fields, options: QuoteOptions = {}): Quote[] {
     plain[0] ??
     quotes.find(({ kind, isWords }) => kind === 'rows' || (kind === 'text' && isWords));
   return lead ? [lead, ...quotes.filter((quote) => quote !== lead)] : quotes;
+}
+
+function fitsTitle(text: string): boolean {
+  return text.length <= QUOTE_MAX && !UNFIT.test(text);
 }
 
 function rank({ name, label, kind, value, isWords, isPlain }: Quote): number {
@@ -109,7 +115,7 @@ function quotesIn(
   path: readonly (string | number)[],
   depth: number,
 ): Quote[] {
-  const { lists = 'short', unitOf, known } = options;
+  const { lists = 'short', unitOf, known, isAnyLength } = options;
   const units = unitsOf(record, options.units);
   const inner = { ...options, units };
   const entries = Object.entries(record).slice(0, ARGUMENTS_MAX);
@@ -134,7 +140,7 @@ function quotesIn(
     const { kind, text, unit } = readArgument(name, value, isNumber([name, value]) ? currencies : units);
     const label = argumentLabel(name, kind);
     const labelInPath = [...(isObject ? path.slice(0, -1) : path), label].join(' ');
-    const fits = lists === 'whole' && labelInPath.length + text.length < QUOTE_MAX;
+    const fits = isAnyLength || (lists === 'whole' && labelInPath.length + text.length < QUOTE_MAX);
     const isLong = Array.isArray(value) && value.length > 2 && !fits;
     const shown = isLong ? `${value[0]} und ${value.length - 1} weitere` : text.trim();
     if (kind === 'flag' || shown === '' || Object.hasOwn(units, member)) return [];

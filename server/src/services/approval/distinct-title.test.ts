@@ -74,6 +74,11 @@ test.each<[string, object[], string[]]>([
     ['4f1c', '9a2e'].map((key) => ({ ...service, idempotency_key: key })),
     [SERVICE, `noch einmal · ${SERVICE}`],
   ],
+  [
+    'pay',
+    ['Kranz\nWeiß', 'Gesteck\nRot', 'Kranz\nWeiß'].map((order) => ({ ...service, order })),
+    [SERVICE, `mit anderem Inhalt · ${SERVICE}`, `noch einmal · ${SERVICE}`],
+  ],
 ])('open cards of %s with %j can be told apart', async (tool, inputs, titles) => {
   expect((await waitingFor(tool, inputs)).titles()).toEqual(titles);
 });
@@ -93,14 +98,16 @@ test('a first card whose call comes again does not say that it would run once mo
 });
 
 test.each([
-  ['a payment made a day before', 1, service, 'noch einmal wie am 30.12. · '],
-  ['one whose sum the person had changed', 1, { ...service, amount: 90 }, 'noch einmal wie am 30.12. · '],
-  ['the same payment of the month before', 30, service, ''],
-])('a payment asked for again names %s', async (_case, days, paid, mark) => {
-  const { engine, clock, call, open, titles } = await waitingFor('pay', [service]);
+  ['a payment made a day before', 1, {}, {}, 'noch einmal wie am 30.12. · '],
+  ['one whose sum the person had changed', 1, {}, { amount: 90 }, 'noch einmal wie am 30.12. · '],
+  ['the same payment of the month before', 30, {}, {}, ''],
+  ['no order with another long text', 1, { order: 'Kranz\nWeiß' }, {}, ''],
+])('a payment asked for again names %s', async (_case, days, more, change, mark) => {
+  const earlier = { ...service, ...more };
+  const { engine, clock, call, open, titles } = await waitingFor('pay', [earlier]);
   const { store } = engine;
   const [first] = open();
-  const decision = { decision: 'approve', input: paid } as const;
+  const decision = { decision: 'approve', input: { ...earlier, ...change } } as const;
   engine.tasks.decideApproval(first?.id ?? '', decision, { kind: 'human', userId: OWNER_ID });
   await vi.waitFor(() => expect(store.approval(first?.card.approvalId ?? '')?.consumed).toBe(true));
   const sql = 'UPDATE approvals SET decided = ?';

@@ -4,7 +4,7 @@ import { dayTimeText } from '#base/time/berlin-time.ts';
 import type { ApprovedPayment } from '#db/store/approvals.ts';
 import type { Engine } from '#engine/index.ts';
 import { changeCard } from '#services/announce.ts';
-import { differingArgument } from './policy/call-title.ts';
+import { differingArgument, hasSameArguments } from './policy/call-title.ts';
 
 type ApprovalMessage = Message & { card: CardOf<'approval'> };
 
@@ -16,15 +16,17 @@ export type NewCard = Pick<CardOf<'approval'>, 'tool' | 'title' | 'preview'> & {
 };
 
 const AGAIN = 'noch einmal';
+/** The mark of a call that differs only in a text for which no title has room, such as that of a mail or an order. */
+const OTHER_CONTENT = 'mit anderem Inhalt';
 /** How far back an equal payment is named. Rents and salaries are paid again after a month, which is no mistake. */
 const PAYMENT_DAYS = 25;
 
 /**
  * Returns the title for the card of a call. If a person has more open cards with the same title, each title begins with
- * an argument in which its call differs from the others, also those of the open cards. Without such an argument, the
- * title of a later card says that the action would happen once more: a routine may ask again each morning for the
- * payment that still waits, and people would take the second card for the first. So does the title of a payment that
- * was approved a short time ago. Call in the transaction that stores the card.
+ * an argument in which its call differs from the others, also those of the open cards. If a later call is the same, its
+ * title says that the action would happen once more: a routine may ask again each morning for the payment that still
+ * waits, and people would take the second card for the first. So does the title of a payment that was approved a short
+ * time ago. Call in the transaction that stores the card.
  */
 export function distinctTitle(
   engine: Pick<Engine, 'store' | 'emit' | 'now'>,
@@ -35,19 +37,18 @@ export function distinctTitle(
   // A card that the call takes over may be older than the others.
   const asked = messageId && engine.store.message(messageId)?.created;
   const own = new Set<string>();
+  let repetition = '';
   for (const { id, card, created } of cardsTitledAlike(engine, chatId, call)) {
     const difference = differingArgument(stored, card.input);
     if (difference) own.add(difference);
     const others = differingArgument(card.input, stored);
     if (others && card.title === title) changeCard(engine, id, { ...card, title: `${others} · ${title}` });
-    if (!difference && !others && (!asked || created <= asked)) own.add(AGAIN);
+    if (difference || others || (asked && created > asked)) continue;
+    repetition = hasSameArguments(stored, card.input) ? AGAIN : repetition || OTHER_CONTENT;
   }
   const paid = earlierPayment(engine, chatId, call);
-  if (paid) {
-    own.delete(AGAIN);
-    own.add(`${AGAIN} wie am ${dayTimeText(new Date(paid.decided)).split(',')[0]}`);
-  }
-  return [...own, title].join(' · ');
+  if (paid) repetition = `${AGAIN} wie am ${dayTimeText(new Date(paid.decided)).split(',')[0]}`;
+  return [...own, repetition, title].filter(Boolean).join(' · ');
 }
 
 /** The latest payment like this one that was approved in a chat of the same person. */
@@ -60,7 +61,7 @@ function earlierPayment(
   const since = new Date(now().getTime() - PAYMENT_DAYS * 24 * 60 * 60_000).toISOString();
   return store
     .approvedPayments(tool, since)
-    .filter(({ inputs }) => inputs.some((input) => !areTellable(stored, input)))
+    .filter(({ inputs }) => inputs.some((input) => hasSameArguments(stored, input)))
     .find((paid) => isSamePerson(store, paid.chatId, chatId));
 }
 
@@ -70,11 +71,6 @@ function isSamePerson(store: Engine['store'], one: string, other: string): boole
   return one === other || (person !== null && person === store.requesterIn(other));
 }
 
-/** Whether an argument tells two calls of one tool apart. */
-function areTellable(one: unknown, other: unknown): boolean {
-  return Boolean(differingArgument(one, other) ?? differingArgument(other, one));
-}
-
 /** The open cards of the chat from whose titles people could not tell the call's title, whatever is put before them. */
 export function indistinctCards(
   engine: Pick<Engine, 'store'>,
@@ -82,7 +78,10 @@ export function indistinctCards(
   call: NewCard,
 ): ApprovalMessage[] {
   return cardsTitledAlike(engine, chatId, call).filter(
-    ({ chatId: place, card }) => place === chatId && !areTellable(call.stored, card.input),
+    ({ chatId: place, card }) =>
+      place === chatId &&
+      !differingArgument(call.stored, card.input) &&
+      !differingArgument(card.input, call.stored),
   );
 }
 

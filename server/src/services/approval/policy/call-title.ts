@@ -1,7 +1,7 @@
 /** The title of the card on which a person decides a call of an app. */
 
 import { argumentLabel, readArgument, unitsOf } from '@norv/shared/approvals/arguments';
-import { type QuoteOptions, quotesOf, quoteText } from '@norv/shared/approvals/quotes';
+import { type Quote, type QuoteOptions, quotesOf, quoteText } from '@norv/shared/approvals/quotes';
 import type { Fields } from '@norv/shared/json';
 import { fieldsOf } from './text.ts';
 
@@ -22,16 +22,25 @@ export function callTitle(input: unknown, place: string, options: QuoteOptions =
 
 /**
  * Returns an argument that another call of the same tool does not have, or has with another value. Words are preferred
- * to ids, because a call's own id also differs and says nothing to people. A key against repeated payments never
- * counts, because agents make a new one for each call.
+ * to ids, because a call's own id also differs and says nothing to people.
  */
 export function differingArgument(input: unknown, other: unknown): string | undefined {
-  const named = ({ name, value }: { name: string; value: string }) => `${name} ${value}`;
-  const others = new Set(quotesOf(fieldsOf(other), { lists: 'whole' }).map(named));
-  const quote = quotesOf(fieldsOf(input), { lists: 'whole' }).find(
-    (one) => !others.has(named(one)) && !/idempoten/i.test(one.name),
-  );
+  const [quote] = differences(input, other);
   return quote && quoteText(quote);
+}
+
+/** Whether two calls of one tool do the same. Long texts also count, which titles do not quote. */
+export function hasSameArguments(one: unknown, other: unknown): boolean {
+  const options = { isAnyLength: true };
+  return differences(one, other, options).length + differences(other, one, options).length === 0;
+}
+
+/** A key against repeated payments is no difference, because agents make a new one for each call. */
+function differences(input: unknown, other: unknown, options: QuoteOptions = {}): Quote[] {
+  const quotes = (call: unknown) => quotesOf(fieldsOf(call), { lists: 'whole', ...options });
+  const named = ({ name, value }: Quote) => `${name} ${value}`;
+  const others = new Set(quotes(other).map(named));
+  return quotes(input).filter((quote) => !others.has(named(quote)) && !/idempoten/i.test(quote.name));
 }
 
 /** Returns a title after a person has changed the call. Each part that quotes an argument gets its new value. */

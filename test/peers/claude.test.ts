@@ -297,13 +297,16 @@ describe.runIf(hasSandbox())('the real Claude command line', () => {
     expect((await ask(chat, 'Wie spät ist es?'))?.text).toBe('Gern.');
   });
 
-  test('goes on after files that were too large together', async () => {
+  test.each([
+    { refuse: 'size', told: 'waren zusammen zu groß' },
+    { refuse: 'request', told: 'Invalid request' },
+  ] as const)('goes on after a picture that the vendor refuses: $refuse', async ({ refuse, told }) => {
     const { sandbox, newAgent, ask, upload } = await start();
     const { chat } = await newAgent('Ada');
-    const isLarge = ({ body }: ModelRequest) => JSON.stringify(body.messages).includes(PIXEL);
-    sandbox.script = (request) => (isLarge(request) ? { refuse: 'size' } : { text: 'Gern.' });
+    const hasPicture = ({ body }: ModelRequest) => JSON.stringify(body.messages).includes(PIXEL);
+    sandbox.script = (request) => (hasPicture(request) ? { refuse } : { text: 'Gern.' });
     const picture = await upload(chat, 'a.png', Buffer.from(PIXEL, 'base64'));
-    expect((await ask(chat, 'Sieh mal', [picture]))?.text).toContain('waren zusammen zu groß');
+    expect((await ask(chat, 'Sieh mal', [picture]))?.text).toContain(told);
     expect((await ask(chat, 'Und jetzt?'))?.text).toBe('Gern.');
   });
 

@@ -10,6 +10,7 @@ import {
 } from '../adapter.ts';
 import { count, readCliLine, sessionId } from '../output.ts';
 import type { PriceList } from '../prices.ts';
+import { endedSessionRef } from '../session-ref.ts';
 
 /** An item that was parsed from a line of the Claude CLI's output. Grok's CLI uses the same format. */
 export type CliItem =
@@ -384,6 +385,9 @@ export class ClaudeTurn {
     if (result.isError) {
       // A request that met an exhausted quota was not refused because of its contents.
       const refusal = this.#limit ? {} : refusalOf(result.error);
+      if (isSessionSpoilt(refusal)) {
+        this.#push({ type: 'session', sessionRef: endedSessionRef(known.sessionRef ?? session) });
+      }
       const fault = this.isLoginRefused(result) ? ({ fault: 'login' } as const) : refusal;
       const message = result.error.replace(SIGN_IN_ADVICE, '');
       return { type: 'error', message, ...known, ...this.limit, ...fault };
@@ -415,6 +419,14 @@ function refusalOf(error: string): Pick<RunError, 'fault' | 'isRefused' | 'isUnr
   if (fault) return { fault, isRefused: true };
   if (UNREACHABLE.test(error)) return { isUnreachable: true };
   return /^API Error: 400\b/.test(error) ? { isRefused: true } : {};
+}
+
+/**
+ * Whether the session still contains what the vendor has refused, so that every later turn would fail too. The CLI
+ * removes only the contents whose refusal it has a sentence for.
+ */
+export function isSessionSpoilt({ isRefused, fault }: Pick<RunError, 'isRefused' | 'fault'>): boolean {
+  return isRefused === true && fault === undefined;
 }
 
 /** Estimates the costs of a run while it goes on. The actual costs are reported with its result. */

@@ -12,7 +12,7 @@ import {
 import { EventQueue } from '../event-queue.ts';
 import { collectStderr, exitText, readLines } from '../output.ts';
 import { userMessage } from './args.ts';
-import { ClaudeTurn, type LiveCost } from './stream.ts';
+import { ClaudeTurn, isSessionSpoilt, type LiveCost } from './stream.ts';
 
 interface Turn {
   events: EventQueue;
@@ -116,9 +116,10 @@ export class ClaudeWarm implements WarmSession {
     const result = turn?.lines.read(line);
     if (!turn || !result) return;
     const { lines, aborted } = turn;
-    this.#end(turn, aborted ? lines.cancelledEnd(result, this.#session) : lines.end(result, this.#session));
-    // The process keeps the login that it was started with, so every later turn would be refused too.
-    if (lines.isLoginRefused(result)) void this.close();
+    const end = aborted ? lines.cancelledEnd(result, this.#session) : lines.end(result, this.#session);
+    this.#end(turn, end);
+    // The process keeps its login and its session, so every later turn would be refused too.
+    if (lines.isLoginRefused(result) || (end.type === 'error' && isSessionSpoilt(end))) void this.close();
   }
 
   /** Ends the current turn and accepts no more turns, because the process can't be reached any more. */

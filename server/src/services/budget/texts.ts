@@ -122,9 +122,12 @@ export function isAboutBudget(message: string): boolean {
   return /budget/i.test(message);
 }
 
-/** Tells the owner where to sign in to Claude. */
+/**
+ * Tells the owner where to sign in to Claude. The settings know only whether there is a login, and call Claude ready also
+ * if the vendor refuses that login, for example because it has expired.
+ */
 export const SIGN_IN_TO_CLAUDE =
-  'Claude ist nicht angemeldet: Einstellungen › Modelle & Anmeldung › Claude, dort das Token aus `claude setup-token` hinterlegen (Hilfe: D301).';
+  'Claude ist nicht angemeldet: Einstellungen › Modelle & Anmeldung › Claude, dort ein neues Token aus `claude setup-token` hinterlegen, auch wenn „bereit“ dabeisteht (Hilfe: D301).';
 
 /** Replaces the harness's error message by a sentence for the chat's people if the error has a `fault`. */
 export function endInOurWords<T extends RunEnd | null>(store: Store, chatId: string, end: T): T {

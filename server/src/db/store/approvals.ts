@@ -217,18 +217,23 @@ export const approvals = {
       .map((row) => ({ ...row, input: parseJson(row.input) ?? {} }));
   },
 
-  /** The payments with this tool that people have approved since a time, without those that were not made. */
-  approvedPayments(this: Store, tool: string, since: Timestamp): ApprovedPayment[] {
+  /**
+   * The payments with this tool that people have approved since a time, without those that were not made. Their cards
+   * end with this title, unless the person has changed the call.
+   */
+  approvedPayments(this: Store, tool: string, title: string, since: Timestamp): ApprovedPayment[] {
     // The list of people lets the query use the index on decisions.
     return statement<{ chatId: string; decided: Timestamp; asked: string; approved: string | null }>(
       this.db,
       `SELECT m.chat_id AS chatId, a.decided, a.input AS asked, ${cardField('input')} AS approved
        FROM approvals a JOIN messages m ON m.id = a.message_id
-       WHERE a.decided_by IN (SELECT id FROM users) AND a.decided >= ? AND a.tool = ? AND a.effect = 'money'
-         AND a.status = 'approved' AND ${cardField('outcome')} IS NOT 'skipped'
+       WHERE a.decided_by IN (SELECT id FROM users) AND a.decided >= @since AND a.tool = @tool
+         AND a.effect = 'money' AND a.status = 'approved'
+         AND (a.input_changed IS NOT NULL OR substr(${cardField('title')}, -length(@title)) = @title)
+         AND ${cardField('outcome')} IS NOT 'skipped'
        ORDER BY a.decided DESC`,
     )
-      .all(since, tool)
+      .all({ tool, title, since })
       .map(({ asked, approved, ...row }) => ({ ...row, inputs: [parseJson(asked), parseJson(approved)] }));
   },
 

@@ -55,12 +55,12 @@ export function distinctTitle(
 function earlierPayment(
   { store, now }: Pick<Engine, 'store' | 'now'>,
   chatId: string,
-  { tool, stored, preview }: NewCard,
+  { tool, title, stored, preview }: NewCard,
 ): ApprovedPayment | undefined {
   if (!showsArguments(preview)) return undefined;
   const since = new Date(now().getTime() - PAYMENT_DAYS * 24 * 60 * 60_000).toISOString();
   return store
-    .approvedPayments(tool, since)
+    .approvedPayments(tool, title, since)
     .filter(({ inputs }) => inputs.some((input) => hasSameArguments(stored, input)))
     .find((paid) => isSamePerson(store, paid.chatId, chatId));
 }

@@ -270,6 +270,40 @@ test('a chat reads that waiting changes were put aside only if they are gone, an
   expect(git(inMirror, 'show', `refs/norv/${ref}:a.js`)).toBe('night');
 });
 
+test('agents cannot push what waits for a closed laptop, but their own commits', async () => {
+  const { app, sync, mirror, inMirror, device, engine } = mirrored({ 'a.js': 'v0', 'b.js': 'v0' });
+  const { agent, chat } = testAgent(engine.store);
+  const origin = join(folders.top, 'origin.git');
+  git(folders.top, 'init', '-q', '--bare', origin);
+  git(app, 'init', '-q', '-b', 'main');
+  git(app, 'add', '.');
+  git(app, 'commit', '-qm', 'first');
+  git(app, 'remote', 'add', 'origin', origin);
+  git(app, 'push', '-q', 'origin', 'main');
+  await sync();
+  device.closed = true;
+  git(inMirror, 'branch', 'before');
+  writeFiles(inMirror, { 'a.js': 'draft' });
+  await mirror.afterRun(ID, testTask(engine.store, agent.id, chat.id));
+  writeFiles(inMirror, { 'b.js': 'fix' });
+  git(inMirror, 'commit', '-qam', 'fix');
+
+  const push = (...args: string[]) => git(inMirror, 'push', '-q', 'origin', ...args);
+  expect(() => push('main')).toThrow('Push nur deinen eigenen Commit: git worktree add');
+  push('before');
+  const own = join(folders.top, 'own');
+  git(inMirror, 'worktree', 'add', '-q', '--detach', own, 'origin/main');
+  git(own, 'cherry-pick', 'main');
+  git(own, 'push', '-q', 'origin', 'HEAD:refs/heads/fix');
+  expect(git(origin, 'log', '--format=%s', '--all')).toBe('fix\nfirst');
+  push('--delete', 'before');
+
+  device.closed = false;
+  await sync();
+  git(inMirror, 'commit', '-qam', 'all');
+  push('main');
+});
+
 test('a partial clone knows which contents its history has', async () => {
   const { app, inMirror } = mirrored({ 'a.js': 'v0' });
   git(app, 'init', '-q');

@@ -1,7 +1,7 @@
 /**
  * Commits the agents' changes that wait for a device in the mirror's repository, because a later agent's `git checkout`,
- * `reset`, `stash` or `clean` would otherwise discard them. The commit never leaves the mirror: the device's repository
- * replaces the mirror's at the next connection, and the files then count as changed again.
+ * `reset`, `stash` or `clean` would otherwise discard them. The commit stays in the mirror: a hook refuses to push it, and
+ * the device's repository replaces the mirror's at the next connection. The files then count as changed again.
  */
 
 import { mkdirSync, readdirSync, writeFileSync } from 'node:fs';
@@ -12,13 +12,26 @@ import { type GitCommand, git } from '#base/git/run.ts';
 import { HASH, NEW_INDEX, SharedRepository, writeCopy } from '#base/git/shared-repository.ts';
 import { isGitBusy } from '#base/git/unfinished.ts';
 import { copyWorkFiles, removeTree } from '#base/git/work-files.ts';
-import { statusOf } from '#base/safe-fs/index.ts';
+import { statusOf, writeAtAnchor } from '#base/safe-fs/index.ts';
 import { isCheckedOut, keepCommit } from './agent-refs.ts';
 import type { FileList } from './decide.ts';
 import type { MirrorState } from './state.ts';
 import { blobIds, isGone } from './transfer.ts';
 
-const MESSAGE = 'Wartet auf das Gerät\n';
+const MESSAGE = 'Wartet auf das Gerät';
+
+/**
+ * The hook that refuses a push with waiting changes, which other agents may have made. It finds their commit by the
+ * message, which a rebase or a cherry-pick keeps. The next update of the repository removes the hook.
+ */
+const PRE_PUSH = `#!/bin/sh
+while read -r _ commit _; do
+  if [ -n "$(git rev-list -1 --grep='${MESSAGE}' "$commit" --not --remotes 2>/dev/null)" ]; then
+    echo 'Nicht gepusht, denn der Commit „${MESSAGE}“ ginge mit, auch mit Entwürfen anderer. Push nur deinen eigenen Commit: git worktree add --detach /tmp/push origin/BRANCH && cd /tmp/push && git cherry-pick COMMIT && git push origin HEAD:refs/heads/BRANCH' >&2
+    exit 1
+  fi
+done
+`;
 
 /** Compressing larger files, such as photos and videos, would hold up each run while the device is away. */
 const FILE_MAX_BYTES = 16 * 1024 * 1024;
@@ -77,7 +90,7 @@ export async function commitWaiting(
     }
     const tree = await run({ args: ['write-tree'] });
     if (tree === (await run({ args: ['rev-parse', `${from.commit}^{tree}`] }))) return from.commit;
-    const commit = await run({ args: ['commit-tree', tree, '-p', from.commit, '-F', '-'], input: MESSAGE });
+    const commit = await run({ args: ['commit-tree', tree, '-p', from.commit, '-m', MESSAGE] });
 
     // The agents' index also has what the person has staged, so only the committed files change there.
     const index = shared.open(['index']);
@@ -93,6 +106,8 @@ export async function commitWaiting(
         await shared.add(['objects', start, name], at('objects', start, name));
     }
     await shared.add([NEW_INDEX], at('shared-index'), true);
+    const hook = ['.git', 'hooks', 'pre-push'];
+    if (!shared.has(hook)) writeAtAnchor(join(mirror, ...hook), mirror, PRE_PUSH, 0o755);
     return shared.publish(from, commit) === 'done' ? commit : null;
   } finally {
     await removeTree(gitDir);

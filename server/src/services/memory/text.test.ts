@@ -16,7 +16,7 @@ import {
 test.each([
   ['Wo ist das Haus für Q3-Budget?', '"haus" OR "q3-budget" OR "q3" OR "budget"', '"haus" OR "q3-budget"'],
   ['Hallo, danke! x', null, null],
-  ['KI für Bücher.', '"ki" OR "bücher" OR "buecher" OR "kı"', '"bücher" OR "bucher"'],
+  ['KI für Bücher.', '"ki" OR "bücher" OR "buecher" OR "kı"', '"bücher"'],
   ['re-in-Form', '"re-in-form" OR "re" OR "form"', '"re-in-form"'],
   ['8,50 € oder 412,50 €?', '"8,50" OR "412,50" OR "412"', '"412"'],
   ['"a" OR text:* NEAR(', '"text" OR "near"', '"text" OR "near"'],

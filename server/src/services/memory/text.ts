@@ -33,7 +33,7 @@ const STOP_WORDS = new Set(
   werde werden wie wieder wir wird wirst wo wollen wollte würde würden zu zum zur zwar zwischen
   wann warum weshalb wieso wieviel woher wohin wofür womit wem wen wessen müssen müsste müssten musste mussten darf
   dürfen durfte möchte möchten wurde wurden worden gewesen wäre wären hätte hätten konnte konnten könnten sollten
-  wollten denn seit wegen während
+  wollten seit wegen während
   hallo hi hey danke bitte okay ok gut super klar genau
   a an and are as at be but by for from has have i in is it its of on or that the this to was we were what when where
   which who why will with you`.split(/\s+/),
@@ -144,15 +144,18 @@ export function isYear(term: string): boolean {
 const ENDING = /(?<=.{5})(?:en|e|n|s)$/u;
 
 /**
- * The quoted terms that the trigram index is asked for: the beginnings of the content words, from 3 letters on, also as
- * a singular. "Verträge" then finds a "Mietvertrag".
+ * The quoted terms that the trigram index is asked for: the beginnings of the content words, from 3 letters on, without
+ * the ending of a plural. "Verträge" then finds a "Mietvertrag". Other words keep their umlauts, or "Tür" would find
+ * each "Reparatur".
  */
 export function trigramTerms(text: string): string[] {
   const terms = contentWords(text)
     .flatMap((word) => {
       const stem = word.replace(ENDING, '');
-      return [word, stem, folded(stem)];
+      return stem === word ? [word] : [stem, folded(stem)];
     })
+    // Without its ending and its umlaut, "schönen" is a "schon".
+    .filter((word) => !STOP_WORDS.has(word))
     .map((word) => cut(word, TRIGRAM_WORD_MAX))
     .filter((word) => [...word].length >= 3);
   return [...new Set(terms)].map(quoted);

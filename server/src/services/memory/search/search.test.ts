@@ -79,7 +79,7 @@ test('"wann" and "wurde" in a question find no texts that only share these words
   expect(await find('Wann wurde der Tierarzt gerufen?', OWNER_ID)).toEqual([expect.stringContaining('Luna')]);
 });
 
-test('without a model, a plural finds the words that have its singular in them', async () => {
+test('without a model, a plural finds the words that have its singular in them, and no others', async () => {
   const { store, turn, find } = memoryScene({ daemonOptions: { memory: { embedder: null } } });
   const { chat } = testAgent(store);
   turn(chat, 'Frau Iwanowa isst keine Nüsse', 'Sie hat eine Nussallergie.');
@@ -87,6 +87,8 @@ test('without a model, a plural finds the words that have its singular in them',
   const modes = { mode: 'hybrid' } as const;
   expect(await find('Allergien', OWNER_ID, modes)).toEqual([expect.stringContaining('Nussallergie')]);
   expect(await find('Verträge', OWNER_ID, modes)).toEqual([expect.stringContaining('Mietvertrag')]);
+  turn(chat, 'Ist die Reparatur schon bezahlt?', 'Ja, gestern.');
+  expect(await find('Tür für die schönen Räume', OWNER_ID, modes)).toEqual([]);
 });
 
 test('a year beside other words finds the texts that name it, but not all texts of that year', async () => {

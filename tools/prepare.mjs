@@ -123,6 +123,8 @@ const BUILDS = [
 
 /** @param {'packages' | 'build' | 'test' | 'desktop'} goal */
 export async function prepare(goal) {
+  const tooOld = whyNodeIsTooOld(process.versions.node);
+  if (tooOld) stop(tooOld);
   await runSteps(CHECKOUT_LOCK, [
     { needed: () => !packagesInstalled(), run: installPackages },
     ...(goal === 'test' || goal === 'desktop'
@@ -133,6 +135,17 @@ export async function prepare(goal) {
       : []),
   ]);
   if (goal === 'test') await prepareTests();
+}
+
+/**
+ * Returns the sentence for people whose Node is older than `package.json` asks for, and otherwise null. Later errors of
+ * such a Node would not say what is wrong.
+ * @param {string} version
+ */
+export function whyNodeIsTooOld(version) {
+  const oldest = JSON.parse(readFileSync(join(ROOT, 'package.json'), 'utf8')).engines.node.replace('>=', '');
+  if (version.localeCompare(oldest, 'en', { numeric: true }) >= 0) return null;
+  return `Norvd braucht Node.js ${oldest} oder neuer. Hier ist ${version} installiert.`;
 }
 
 /** Builds the images of the container tests and returns their names, or null where those tests cannot run. */

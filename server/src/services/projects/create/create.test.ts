@@ -290,6 +290,20 @@ test.each(['active', 'archived'])(
   },
 );
 
+test('a folder that is also known under another path is not taken for a copy', async () => {
+  const { projects } = testProjects();
+  const [old, moved] = [join(folders.code, 'Kunden'), join(folders.code, 'Archiv/Kunden')];
+  mkdirSync(old);
+  const { id } = projects.create({ macFolder: old });
+  mkdirSync(join(folders.code, 'Archiv'));
+  renameSync(old, moved);
+  symlinkSync(moved, old);
+  const choose = () => projects.create({ macFolder: moved });
+  expect(attempt(choose)).toEqual(refused(409, '„Kunden“ zeigt schon auf diesen Ordner.'));
+  await projects.archive(id);
+  expect(choose()).toMatchObject({ id });
+});
+
 /** Projects beside a connected device that has released `code`. */
 function withDevice() {
   const device = new FakeDevice(folders.rootsFile);

@@ -8,6 +8,7 @@ import { truncate } from '@norv/shared/text';
 import { HttpError } from '#base/http-error.ts';
 import { foldName, realPath } from '#base/safe-fs/index.ts';
 import { names } from '#base/safe-fs/open.ts';
+import type { ProjectPlace } from '#db/store/projects.ts';
 import { isWithin } from '#services/approval/policy/paths.ts';
 import type { Projects } from '../index.ts';
 import { isFolder } from '../paths.ts';
@@ -108,12 +109,14 @@ export function isSystemDir(path: string, platform: NodeJS.Platform): boolean {
 /** Refuses a folder that is, contains or lies in another project's own folder on the same device. */
 export function checkOverlap(projects: Projects, path: string, deviceId: string | null): void {
   const { store } = projects.engine;
+  // A folder of this machine may have been moved and replaced by a link.
+  const pathOf = (place: ProjectPlace) => (deviceId === null ? realOr(place.path) : place.path);
   const place = store
     .projectPlaces('external')
-    .find((other) => (other.deviceId || null) === deviceId && overlaps(other.path, path));
+    .find((other) => (other.deviceId || null) === deviceId && overlaps(pathOf(other), path));
   if (!place) return;
   const name = store.projectName(place.id);
-  if (place.path === path) throw new HttpError(409, `„${name}“ zeigt schon auf diesen Ordner.`);
+  if (pathOf(place) === path) throw new HttpError(409, `„${name}“ zeigt schon auf diesen Ordner.`);
   throw new HttpError(409, `Überschneidet sich mit „${name}“ (${place.path}).`);
 }
 
@@ -151,7 +154,7 @@ function expandHome(path: string, home: string): string {
 }
 
 /** The real path, or what `otherwise` returns if the path cannot be resolved. */
-function realOr(path: string, otherwise: () => string = () => path): string {
+export function realOr(path: string, otherwise: () => string = () => path): string {
   try {
     return realPath(path);
   } catch {

@@ -28,7 +28,7 @@ import { entryFrom } from '../sync.ts';
 import { briefingTemplateExternal, EXTERNAL_GITIGNORE, memoryTemplate } from '../templates.ts';
 import type { NewProject } from '../types.ts';
 import { keptText, makeOwnMetaFolder } from '../valid-texts.ts';
-import { checkMacFolder } from './folder-checks.ts';
+import { checkMacFolder, realOr } from './folder-checks.ts';
 import { nameFor, newProjectFile } from './new-file.ts';
 
 export function createExternal(
@@ -121,7 +121,7 @@ function isCopy(projects: Projects, path: string, header: ProjectHeader): boolea
   const project = header.id ? projects.engine.store.project(header.id) : null;
   if (!project || isElsewhere(projects, header)) return project !== null;
   const original = project.path.replace(`#${project.id}`, '');
-  if (project.location === 'norv' || isOnDevice(project) || original === path) return false;
+  if (project.location === 'norv' || isOnDevice(project) || realOr(original) === path) return false;
   const content = readContent(metaFile(projects, placeAt(original), PROJECT_MD));
   return content.state === 'read' && idIn(parseContent(content)) === project.id;
 }

@@ -104,6 +104,11 @@ const WITH_REGISTRATION: Pages = {
     'name password',
   ],
   'two forms without any difference': ['/', form(REGISTRATION) + form(LOGIN), 'unclear'],
+  'start page with a short registration and a link to the login': [
+    '/',
+    SIGNED_OUT + withButton(REGISTRATION, 'Kostenlos starten'),
+    'unclear',
+  ],
   'only a registration': [
     '/',
     form(`<input name="vorname">${REGISTRATION}<input type="password">${AGB}`),

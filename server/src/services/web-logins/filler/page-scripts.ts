@@ -117,6 +117,7 @@ const FIND_LOGIN = `
     .map((link) => ({ link, words: attributes(link, 'href', 'aria-label', 'title') + ' ' + link.textContent }))
     .filter(({ words }) => !NEWSLETTER.test(words));
   const canSignOut = links.some(({ words }) => SIGN_OUT.test(words));
+  const hasLink = !canSignOut && links.some(({ link, words }) => SIGN_IN.test(words) && isVisible(link));
   const isName = (field) => /user|login|account|ident|benutzer|nutzer|kunde|kennung/i.test(hint(field));
   const findName = (isOther) => texts.find((field) => {
     const isMail = field.type === 'email' || /mail/i.test(hint(field));
@@ -179,13 +180,16 @@ const FIND_LOGIN = `
     ];
     return signs.reduce((sum, [weight, holds]) => sum + (holds ? weight : 0), 0);
   };
-  /** A form of this weight is a login only if the page has no other, and one that weighs less never is. */
+  /**
+   * A form of this weight is a login only if the page has no other and no link to one, as many start pages have beside
+   * their registration. One that weighs less never is.
+   */
   const LOGIN_MIN = -3;
 
   const findLogin = () => {
     const parts = findParts().map((part) => ({ ...part, weight: weigh(part) }));
     const isOther = (field) => parts.some(({ form, names }) => names.includes(field) || (form && form === field.form));
-    const [best, next] = parts.filter(({ weight }) => weight >= LOGIN_MIN)
+    const [best, next] = parts.filter(({ weight }) => weight > LOGIN_MIN || (weight === LOGIN_MIN && !hasLink))
       .sort((one, other) => other.weight - one.weight);
     // The login may ask for the name first.
     const isLogin = best && best.weight > LOGIN_MIN;
@@ -211,7 +215,7 @@ const STATE_JS = `(() => {${FIND_LOGIN}
     canSignOut,
     isChallenge: /otp|2fa|mfa|verif|challenge|(two|second)[-_]?factor/i.test(location.pathname)
       || visible.some((field) => ['text', 'tel', 'number'].includes(field.type)),
-    onlyLink: !canSignOut && links.some(({ link, words }) => SIGN_IN.test(words) && isVisible(link)),
+    onlyLink: hasLink,
     otp: visible.some((field) => field.type !== 'password'
       && (attributes(field, 'autocomplete') === 'one-time-code'
         || /otp|2fa|mfa|verif/i.test(attributes(field, 'name', 'id')))),

@@ -69,6 +69,8 @@ const BUSY_RETRY_MS = 60_000;
 const WAITING_TASKS_MAX = 50;
 /** How long an answer in a chat waits for newer files. */
 const TURN_WAIT_MS = 5_000;
+/** How long an approval waits for newer files. After five seconds without an answer, the page says that norvd is gone. */
+const SENDING_WAIT_MS = 3_000;
 
 export interface SyncOptions {
   /** Whether the person has confirmed that many files are deleted. */
@@ -116,6 +118,8 @@ export class Mirror {
   readonly #states = new Map<string, MirrorState>();
   /** The syncs, by project id. */
   readonly #queues = new KeyedQueue();
+  /** The syncs of `beforeSending` that have not begun, by project. They also bring what is saved until then. */
+  readonly #fetches = new Map<string, Promise<unknown>>();
   readonly #syncing = new Set<string>();
   readonly #changeTimers = new Map<string, NodeJS.Timeout>();
   /** The projects that were synced since their device connected, and since it last reported a change. */
@@ -190,14 +194,27 @@ export class Mirror {
 
   /**
    * Fetches newer versions of files that a person is about to send. The person may have corrected one on the device a
-   * moment ago, which the device reports only after some seconds.
+   * moment ago, which the device reports only after some seconds. The agents' own changes go to the device at the end of
+   * their run, because its chat then reads where they are.
    */
   async beforeSending(files: readonly string[]): Promise<void> {
     const projects = this.#deviceProjects().filter((project) => {
       const mirror = this.#engine.projects.folder(project);
       return this.#connection(project) !== null && files.some((file) => isWithin(mirror, file));
     });
-    await Promise.all(projects.map(({ id }) => withTimeout<unknown>(TURN_WAIT_MS, this.sync(id))));
+    await Promise.all(projects.map(({ id }) => withTimeout(SENDING_WAIT_MS, this.#fetch(id))));
+  }
+
+  /** Pulls after the syncs that are running. Further calls wait for the same one until it begins. */
+  #fetch(projectId: string): Promise<unknown> {
+    const waiting = this.#fetches.get(projectId);
+    if (waiting) return waiting;
+    const fetch = this.#queues.run(projectId, () => {
+      this.#fetches.delete(projectId);
+      return this.#sync(projectId, 'pull', {});
+    });
+    this.#fetches.set(projectId, fetch);
+    return fetch;
   }
 
   /** Syncs before a run of a task, and says whether and where the run can work. */

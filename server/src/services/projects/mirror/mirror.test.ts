@@ -535,10 +535,26 @@ test('a correction that was saved a moment ago is here before the file is sent',
   const { app, sync, mirror, inMirror, mirrorHas } = mirrored({ 'angebot.txt': '2.000 €' });
   await sync();
   writeFiles(app, { 'angebot.txt': '2.500 €' });
+  writeFiles(inMirror, { 'mail.txt': 'by the agent' });
   await mirror.beforeSending(['/elsewhere/angebot.txt']);
   expect(mirrorHas('angebot.txt')).toBe('2.000 €');
   await mirror.beforeSending([join(inMirror, 'angebot.txt')]);
   expect(mirrorHas('angebot.txt')).toBe('2.500 €');
+  // The chat still reads what the agent has changed.
+  expect(await mirror.afterTurn(ID, 'cht_1')).toContain('1 Datei in MacBook zurückgeschrieben');
+});
+
+test('several approvals in a row do not each ask a slow laptop for its files', async () => {
+  const { sync, mirror, inMirror, device } = mirrored({ 'angebot.txt': '2.000 €' });
+  await sync();
+  const requestsDuring = async (work: () => Promise<unknown>) => {
+    const before = device.requests.length;
+    await work();
+    return device.requests.length - before;
+  };
+  const approve = () => mirror.beforeSending([join(inMirror, 'angebot.txt')]);
+  const once = await requestsDuring(approve);
+  expect(await requestsDuring(() => Promise.all([approve(), approve(), approve()]))).toBe(once);
 });
 
 test('an agent that answers in a chat reads what a colleague has just changed on a network drive', async () => {

@@ -243,6 +243,11 @@ export function postponeQuestion(call: CallSession, question: Turn): void {
 /** Drops an answer that has done nothing yet. Its question is asked again together with the person's next words. */
 export function dropUnheard(call: CallSession, turn: Turn): void {
   stopTurn(call, turn);
+  if (!turn.isRefused) keepQuestion(call, turn);
+}
+
+/** Keeps a question that the agent has not got. The next turn takes it, or a message in the chat after the call. */
+export function keepQuestion(call: CallSession, turn: Turn): void {
   call.unheard = joinWords(call.unheard, turn.question);
   call.unheardTyped = joinWords(call.unheardTyped, turn.typed);
   call.marker ??= turn.marker;

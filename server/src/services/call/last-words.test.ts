@@ -1,6 +1,6 @@
 import { setTimeout as sleep } from 'node:timers/promises';
 import { MESSAGE_MAX } from '@norv/shared/limits';
-import { expect, it } from 'vitest';
+import { expect, it, vi } from 'vitest';
 import { deferred } from '#base/async/deferred.ts';
 import { whenIdle } from '#engine/chats/queue.ts';
 import type { MockScript } from '#runtime/mock/script.ts';
@@ -75,6 +75,20 @@ it.each<[when: string, wait: (setup: Calling) => unknown, end: (setup: Calling) 
   // The costs of an answer that goes on are shown there, and not once more on the call.
   const isInCall = engine.store.db.prepare('SELECT count(*) FROM call_runs').pluck().get();
   expect(isInCall).toBe(wait === isAnswered ? 1 : 0);
+});
+
+it('carries out after the call what could not begin during the call', async () => {
+  const { engine, phone, done, afterwards } = await calling();
+  const obstacle = vi.spyOn(engine, 'runObstacle').mockReturnValue('Claude-Limit bis 14:10.');
+  phone.say('Such die Rechnung von Müller raus.');
+  await phone.next('turn-end', ({ turn }) => turn === 1);
+  phone.say('Und leg sie an.');
+  await phone.next('turn-end', ({ turn }) => turn === 2);
+  obstacle.mockRestore();
+  phone.send({ type: 'hang-up' });
+  const chat = await afterwards();
+  expect(done).toEqual(['Such die Rechnung von Müller raus. Und leg sie an.']);
+  expect(chat[1]).toBe(`human: ${done[0]}`);
 });
 
 it('shows an answer that goes on while it is written, and the stop button ends it', async () => {

@@ -108,6 +108,8 @@ export interface Turn {
   tokenMs: number | null;
   audioMs: number | null;
 
+  /** Whether an obstacle, such as the cost limit, kept the agent from beginning. The call has kept the question. */
+  isRefused: boolean;
   /** Whether the last sentence has been added. */
   closed: boolean;
   /** Whether nothing more of the turn is sent. The agent may still work on it. */
@@ -170,6 +172,7 @@ export function newTurn({ holdUntil = null, ...values }: TurnValues): Turn {
     line: null,
     tokenMs: null,
     audioMs: null,
+    isRefused: false,
     closed: false,
     isOver: false,
     unheardEnd: null,

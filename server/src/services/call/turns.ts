@@ -4,7 +4,7 @@ import { now } from '#db/store/core.ts';
 import type { CallTurn } from '#engine/types.ts';
 import { isAborted, type RunEnd } from '#runtime/adapter.ts';
 import { readableError, shownRunError } from '#services/budget/texts.ts';
-import { noteUnheard } from './barge-in.ts';
+import { keepQuestion, noteUnheard } from './barge-in.ts';
 import { textOut } from './gate.ts';
 import type { CallSession } from './index.ts';
 import { interjection } from './rules.ts';
@@ -84,6 +84,8 @@ export function startTurn(call: CallSession, start: TurnStart): void {
       workEnded();
       settleWakeUp(call, turn, { kind: 'error', message });
       if (turn.isOver) return;
+      turn.isRefused = true;
+      keepQuestion(call, turn);
       call.send({ type: 'error', message });
       sayFailure(call, turn, message);
       finishTurn(call, turn, null);

@@ -323,7 +323,8 @@ export function textTyped(call: CallSession, typed: string): void {
  */
 function resumeWords(call: CallSession): void {
   stopWordsTimer(call);
-  const hasWords = call.pending !== null || call.unheard !== '';
+  // A question that was refused is not refused again before the person says more.
+  const hasWords = call.pending !== null || (call.unheard !== '' && !call.turn?.isRefused);
   if (!hasWords || call.ended || call.utterance || call.openTranscripts > 0 || runningAnswer(call)) return;
   call.wordsTimer = setTimeout(() => {
     call.wordsTimer = null;

@@ -57,6 +57,21 @@ it.each<Case>([
     },
   ],
   [
+    'Mia asks after Olga, and the cost limit holds up both',
+    byMia,
+    async ({ engine, write, picks }, posts) => {
+      const limit = vi.spyOn(engine, 'norvRemaining').mockReturnValue(0);
+      write('Hallo Mia!');
+      await whenIdle(engine);
+      write('Schickt mir die Mails', 'Mia');
+      await whenIdle(engine);
+      limit.mockReturnValue(10);
+      picks.push({ next: ['Paula'] });
+      posts.push(order);
+      engine.groups.resumeAfterCostLimit();
+    },
+  ],
+  [
     'Olga asks after Mia has got her answer',
     byOlga,
     async ({ engine, write }, posts) => {

@@ -87,13 +87,13 @@ export function resumeRound(
     stopRound(engine, chatId);
     return mustGroup(engine, chatId);
   }
-  const { store, groups } = engine;
+  const { store } = engine;
   const last = store.lastCycle(chatId);
   if (last?.status !== 'paused' && last?.status !== 'waiting') {
     throw new HttpError(409, 'Die Runde ist nicht pausiert.');
   }
   beforeContinue(engine, chatId, userId);
-  const plan = action === 'lead' ? leadPlan(engine, chatId, last.id) : (groups.passes.kept.get(chatId) ?? {});
+  const plan = action === 'lead' ? leadPlan(engine, chatId, last.id) : (pausedPlan(engine, chatId) ?? {});
   resolvePauseCards(engine, chatId, 'continued');
   revive(engine, chatId, last.id, plan, true);
   return mustGroup(engine, chatId);
@@ -131,13 +131,16 @@ function endIfUnasked(engine: RoundsEngine, chatId: string, plan: Plan): void {
   if (isTalk && requestedTurns(engine, plan).length === 0) stopRound(engine, chatId);
 }
 
-/** The plan of a paused pass. After a restart, only a person's unanswered message says on whose word it goes on. */
+/**
+ * The plan of a paused pass. Its agents also act on what people have written since. After a restart, only a person's
+ * unanswered message says on whose word they go on.
+ */
 function pausedPlan({ store, groups }: RoundsEngine, chatId: string): Plan | null {
-  const kept = groups.passes.kept.get(chatId);
-  if (kept) return kept;
+  const kept = groups.passes.kept.get(chatId) ?? null;
   const [last] = store.lastSaid(chatId, 1, LAST_WORD_WINDOW, null);
-  if (last?.author !== 'human') return null;
-  return { queue: [], moved: [], undecided: last.id, flags: { requestedBy: last.userId } };
+  if (last?.author !== 'human') return kept;
+  const plan = kept ?? { queue: [], moved: [], undecided: last.id };
+  return { ...plan, flags: joinFlags({ requestedBy: last.userId }, kept?.flags ?? {}) };
 }
 
 function leadPlan(engine: RoundsEngine, chatId: string, cycleId: string): Partial<Plan> {

@@ -35,6 +35,8 @@ done
 
 /** Compressing larger files, such as photos and videos, would hold up each run while the device is away. */
 const FILE_MAX_BYTES = 16 * 1024 * 1024;
+/** Each run compares these files again, and the server's disk holds them twice. */
+const ALL_MAX_BYTES = 512 * 1024 * 1024;
 
 interface Places {
   mirror: string;
@@ -80,8 +82,7 @@ export async function commitWaiting(
       const args = ['update-index', '--force-remove', '-z', '--stdin'];
       await run({ args, input: gone.join(''), encoding: 'utf8' });
     }
-    const isSmall = (path: string) => (files.get(path)?.[0] ?? Infinity) <= FILE_MAX_BYTES;
-    const written = changed.filter(isSmall).map((path) => Buffer.from(path));
+    const written = smallFiles(files, changed);
     for (let next = 0; next < written.length; ) {
       next = await copyWorkFiles(shared, written, next, folder);
       await run({ args: ['add', '-f', '--ignore-removal', '.'] });
@@ -112,6 +113,20 @@ export async function commitWaiting(
   } finally {
     await removeTree(gitDir);
   }
+}
+
+/** Returns those of the changed files that can be committed quickly, smallest first. */
+function smallFiles(files: FileList, changed: readonly string[]): Buffer[] {
+  const sized = changed.map((path) => ({ path, size: files.get(path)?.[0] ?? FILE_MAX_BYTES + 1 }));
+  sized.sort((a, b) => a.size - b.size);
+  const small: Buffer[] = [];
+  let bytes = 0;
+  for (const { path, size } of sized) {
+    bytes += size;
+    if (size > FILE_MAX_BYTES || bytes > ALL_MAX_BYTES) break;
+    small.push(Buffer.from(path));
+  }
+  return small;
 }
 
 /**

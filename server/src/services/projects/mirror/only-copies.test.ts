@@ -270,6 +270,32 @@ test('a chat reads that waiting changes were put aside only if they are gone, an
   expect(git(inMirror, 'show', `refs/norv/${ref}:a.js`)).toBe('night');
 });
 
+test('changes that arrived just before the lid closed again do not count as put aside', async () => {
+  const { app, sync, mirror, inMirror, mirrorHas, device, engine, busy } = mirrored({ 'a.js': 'v0' });
+  const { chat, agent } = testAgent(engine.store);
+  git(app, 'init', '-q', '-b', 'main');
+  git(app, 'add', '.');
+  git(app, 'commit', '-qm', 'first');
+  await sync();
+  device.closed = true;
+  writeFiles(inMirror, { 'a.js': 'night' });
+  await mirror.afterRun(ID, testTask(engine.store, agent.id, chat.id));
+  device.closed = false;
+  device.beforeRequest = () => {
+    if (device.requests.at(-2) === 'mirrorWrite') device.closed = true;
+  };
+  await mirror.sync(ID);
+  device.beforeRequest = null;
+  device.closed = false;
+  writeFiles(app, { 'a.js': 'by the person' });
+  busy.add('tsk_other');
+  await sync();
+  expect(mirrorHas('a.js')).toBe('by the person');
+  busy.clear();
+  await sync();
+  expect(engine.store.messages(chat.id, 9).filter(({ text }) => text.includes('beiseitegelegt'))).toEqual([]);
+});
+
 test('agents cannot push what waits for a closed laptop, but their own commits', async () => {
   const { app, sync, mirror, inMirror, device, engine } = mirrored({ 'a.js': 'v0', 'b.js': 'v0' });
   const { agent, chat } = testAgent(engine.store);

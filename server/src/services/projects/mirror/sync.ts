@@ -224,7 +224,9 @@ export async function withPending(
   if (places.mode !== 'full' || !state.git) return counted;
   const changed = changedPaths(files, state.base).filter((path) => !rejected.has(path));
   const commit = await commitWaiting(places, state.git.head, files, changed).catch(() => null);
-  return { ...counted, waitingCommit: commit ?? state.waitingCommit };
+  // Before a sync fails, all changes may have arrived.
+  const earlier = changed.length > 0 ? state.waitingCommit : null;
+  return { ...counted, waitingCommit: commit ?? earlier };
 }
 
 /** Returns the files beside which an agent's version still lies on the device. */

@@ -71,6 +71,17 @@ test.each<[string, object[], string[]]>([
   ],
   [
     'pay',
+    [8420, 9000].map((cents) => ({
+      payee: 'Huth',
+      to: 'Giro',
+      customer: 'Mia',
+      amount_cents: cents,
+      currency: 'EUR',
+    })),
+    ['8.420 Cent · Huth · Giro · Mia', '9.000 Cent · Huth · Giro · Mia'],
+  ],
+  [
+    'pay',
     ['4f1c', '9a2e'].map((key) => ({ ...service, idempotency_key: key })),
     [SERVICE, `noch einmal · ${SERVICE}`],
   ],
@@ -97,13 +108,13 @@ test('a first card whose call comes again does not say that it would run once mo
   expect([again(first?.id), again(second?.id)]).toEqual(open().map(({ card }) => card.title));
 });
 
-test.each([
-  ['a payment made a day before', 1, {}, {}, 'noch einmal wie am 30.12. · '],
-  ['one whose sum the person had changed', 1, {}, { amount: 90 }, 'noch einmal wie am 30.12. · '],
-  ['the same payment of the month before', 30, {}, {}, ''],
-  ['no order with another long text', 1, { order: 'Kranz\nWeiß' }, {}, ''],
-])('a payment asked for again names %s', async (_case, days, more, change, mark) => {
-  const earlier = { ...service, ...more };
+test.each<[string, number, object, object, object, string]>([
+  ['a payment made a day before', 1, service, service, {}, 'noch einmal wie am 30.12. · '],
+  ['one whose sum was changed', 1, service, service, { amount: 90 }, 'noch einmal wie am 30.12. · '],
+  ['the same payment of the month before', 30, service, service, {}, ''],
+  ['no order with another long text', 1, { ...service, order: 'Kranz\nWeiß' }, service, {}, ''],
+  ['no order of whatever lay in the cart', 1, {}, {}, {}, ''],
+])('a payment asked for again names %s', async (_case, days, earlier, later, change, mark) => {
   const { engine, clock, call, open, titles } = await waitingFor('pay', [earlier]);
   const { store } = engine;
   const [first] = open();
@@ -113,9 +124,9 @@ test.each([
   const sql = 'UPDATE approvals SET decided = ?';
   store.db.prepare(sql).run('2026-12-30T12:00:00.000Z');
   clock.now = new Date(Date.parse('2026-12-30T12:00:00.000Z') + days * 24 * 60 * 60_000);
-  void call(service);
+  void call(later);
   await vi.waitFor(() => expect(titles()).toHaveLength(2), { interval: 1 });
-  expect(titles()[1]).toBe(mark + SERVICE);
+  expect(/^noch einmal.*? · |/.exec(titles()[1] ?? '')?.[0]).toBe(mark);
 });
 
 test('the same payment asked for by another agent is marked, unless that agent asks another person', async () => {

@@ -57,7 +57,8 @@ function earlierPayment(
   chatId: string,
   { tool, title, stored, preview }: NewCard,
 ): ApprovedPayment | undefined {
-  if (!showsArguments(preview)) return undefined;
+  // A call without arguments orders whatever lies in a cart.
+  if (!showsArguments(preview) || hasSameArguments(stored, {})) return undefined;
   const since = new Date(now().getTime() - PAYMENT_DAYS * 24 * 60 * 60_000).toISOString();
   return store
     .approvedPayments(tool, title, since)

@@ -3,6 +3,7 @@
 import { argumentLabel, readArgument, unitsOf } from '@norv/shared/approvals/arguments';
 import { type Quote, type QuoteOptions, quotesOf, quoteText } from '@norv/shared/approvals/quotes';
 import type { Fields } from '@norv/shared/json';
+import { amountUnit } from '#services/apps/gateway/schema.ts';
 import { fieldsOf } from './text.ts';
 
 /** The most arguments that a title quotes. Lists and notifications cut its end. */
@@ -37,7 +38,8 @@ export function hasSameArguments(one: unknown, other: unknown): boolean {
 
 /** A key against repeated payments is no difference, because agents make a new one for each call. */
 function differences(input: unknown, other: unknown, options: QuoteOptions = {}): Quote[] {
-  const quotes = (call: unknown) => quotesOf(fieldsOf(call), { lists: 'whole', ...options });
+  const unitOf = (name: string) => amountUnit({}, name);
+  const quotes = (call: unknown) => quotesOf(fieldsOf(call), { lists: 'whole', unitOf, ...options });
   const named = ({ name, value }: Quote) => `${name} ${value}`;
   const others = new Set(quotes(other).map(named));
   return quotes(input).filter((quote) => !others.has(named(quote)) && !/idempoten/i.test(quote.name));

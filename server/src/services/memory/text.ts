@@ -154,7 +154,7 @@ export function trigramTerms(text: string): string[] {
       const stem = word.replace(ENDING, '');
       return stem === word ? [word] : [stem, folded(stem)];
     })
-    // Without its ending and its umlaut, "schönen" is a "schon".
+    // A "schönen" becomes a "schon" when it loses its ending and its umlaut.
     .filter((word) => !STOP_WORDS.has(word))
     .map((word) => cut(word, TRIGRAM_WORD_MAX))
     .filter((word) => [...word].length >= 3);

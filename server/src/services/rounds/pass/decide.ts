@@ -83,7 +83,7 @@ async function choose(engine: RoundsEngine, chatId: string, live: Live, last: Me
       return { kind: 'speakers', turns: open, note: mentionNote(engine, first.agentId) };
     }
   }
-  // Without the moderator, nobody knows whether the message is for an agent, so people read why none answers.
+  // Only the moderator could tell whether the message is for an agent, so people read why none answers.
   if (engine.norvRemaining() <= 0) return { kind: 'pause', pause: budgetPause(engine, chatId) };
 
   const isNeeded = () => isCurrent(engine, chatId, live);

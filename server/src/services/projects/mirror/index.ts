@@ -492,9 +492,12 @@ export class Mirror {
       // The chats have promised that the files arrive with the next connection, so they report a new error. They also
       // name the replaced versions that the device keeps, because later syncs don't know of these versions.
       const isNews = node && !node.closed && code !== 'git_busy' && result.error !== before.error;
-      if (isNews || result.kept)
-        this.#tellWaitingTasks(projectId, this.#lateText(project, result), { run: options.run });
-      if (isUnconfirmed && before.errorCode === null) this.#tellOfQuestion(project, result.error, options);
+      const late = isNews || result.kept ? this.#lateText(project, result) : null;
+      this.#tellWaitingTasks(projectId, late, { run: options.run });
+      if (isUnconfirmed && before.errorCode === null) {
+        const told = [idOf(options.run), ...(late === null ? [] : before.waitingTasks)];
+        this.#tellOfQuestion(project, result.error, told);
+      }
       const state = {
         ...before,
         error: result.error,
@@ -508,25 +511,32 @@ export class Mirror {
     const ended = runId && options.run?.hasEnded ? [runId] : [];
     this.#noteConflicts(project, result, new Set([...before.waitingTasks, ...ended]));
     const runs = ended.length > 0 ? ended : before.waitingTasks;
-    const { store } = this.#engine;
-    const person = store.deviceUser(project.deviceId);
-    // In their own chats, people read it there.
-    if (person !== null && !runs.some((id) => store.canSee(this.#chatOf(id), person))) {
+    const person = this.#engine.store.deviceUser(project.deviceId);
+    if (person !== null && !this.#readsIn(runs, person)) {
       this.#tellOfOtherVersions(project, person, result);
       if (runs.length > 0) await this.#tellOfKeptFiles(project, person, result);
     }
     return result;
   }
 
+  /** Whether a person reads what is posted in the chat of one of these runs. */
+  #readsIn(runs: readonly (string | undefined)[], person: string): boolean {
+    const chats = runs.map((id) => this.#chatOf(id));
+    return chats.some((chat) => chat !== null && this.#engine.store.canSee(chat, person));
+  }
+
   /**
-   * Tells the folder's person that nothing is synced until they have confirmed deletions. They may have tidied up the
-   * folder, and only colleagues work with it in Norvd.
+   * Tells the folder's person that nothing is synced until they have confirmed deletions, unless they read it in the chat
+   * of one of these runs. They may have tidied up the folder, and only colleagues work with it in Norvd.
    */
-  #tellOfQuestion({ id, deviceId }: DeviceProject, question: string, { run }: SyncOptions): void {
+  #tellOfQuestion(
+    { id, deviceId }: DeviceProject,
+    question: string,
+    runs: readonly (string | undefined)[],
+  ): void {
     const { store } = this.#engine;
     const person = store.deviceUser(deviceId);
-    const chat = this.#chatOf(idOf(run));
-    if (person === null || (chat !== null && store.canSee(chat, person))) return;
+    if (person === null || this.#readsIn(runs, person)) return;
     const text = `Projekt „${store.projectName(id)}“: ${question}`;
     skipDuringOutage(() => tellPerson(this.#engine, person, text));
   }

@@ -20,7 +20,7 @@ import { setTimeout } from 'node:timers/promises';
 import { OWNER_ID } from '@norv/shared/team/people';
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { shortTimeText } from '#base/time/berlin-time.ts';
-import { testAgent } from '#db/store/testing.ts';
+import { testAgent, testTask } from '#db/store/testing.ts';
 import { whenIdle } from '#engine/chats/queue.ts';
 import type { NodeConnection } from '#services/node/hub/connection.ts';
 import { type DeviceFolders, deviceFolders, writeFiles } from '#services/node/project-folders/testing.ts';
@@ -510,21 +510,23 @@ test('the next sync completes one that a lost connection or a restart interrupte
 });
 
 test('while a task runs, files that it has not changed are still updated within seconds', async () => {
-  const { app, mirror, busy, inMirror, mirrorHas, onDevice, device, events } = mirrored({
+  const { app, mirror, busy, inMirror, mirrorHas, onDevice, device, events, engine } = mirrored({
     'a.txt': 'v0',
     'b.txt': 'v0',
   });
+  const { agent, chat } = testAgent(engine.store);
+  const taskId = testTask(engine.store, agent.id, chat.id);
   onTestFinished(device.reportChanges((path) => mirror.macChanged(device.deviceId, path)));
   await mirror.nodeConnected(device as unknown as NodeConnection);
-  expect(await mirror.beforeRun(ID, 'tsk_1')).toEqual({ text: null });
-  busy.add('tsk_1');
+  expect(await mirror.beforeRun(ID, taskId)).toEqual({ text: null });
+  busy.add(taskId);
   writeFiles(inMirror, { 'b.txt': 'agent' });
   writeFiles(app, { 'a.txt': 'person', 'b.txt': 'person' });
   await vi.waitFor(() => expect(mirrorHas('a.txt')).toBe('person'), { timeout: 5_000 });
   await mirror.sync(ID);
   expect([mirrorHas('b.txt'), onDevice('b.txt')]).toEqual(['agent', 'person']);
 
-  expect(await mirror.afterRun(ID, 'tsk_1')).toBe(
+  expect(await mirror.afterRun(ID, taskId)).toBe(
     '1 Konflikt (deine Fassung bleibt, eine geänderte des Agenten liegt als ….conflict-norv daneben, zum Öffnen umbenennen, etwa in „Angebot 2.docx“): b.txt.',
   );
   expect(onDevice('b.txt.conflict-norv')).toBe('agent');
@@ -627,16 +629,28 @@ test('a chat reads that an agent could not tidy up because the laptop has no roo
 
 test('a person who has tidied up a folder reads once that its sync waits for them', async () => {
   const files = Object.fromEntries(Array.from({ length: 60 }, (_, i) => [`${i}.jpg`, String(i)]));
-  const { engine, sync, mirror, app } = mirrored(files);
+  const { engine, sync, mirror, app, inMirror, device } = mirrored(files);
   await sync();
   for (let i = 0; i < 55; i++) {
     rmSync(join(app, `${i}.jpg`));
     if (i > 50) await mirror.sync(ID);
   }
-  const chat = engine.store.norvChat(null, OWNER_ID);
-  expect(engine.store.messages(chat?.id ?? '', 9).map(({ text }) => text)).toEqual([
+  const main = engine.store.norvChat(null, OWNER_ID)?.id ?? '';
+  expect(engine.store.messages(main, 9).map(({ text }) => text)).toEqual([
     expect.stringMatching(/^Projekt „.+“: 52 Dateien fehlen .* Auf der Projektseite bestätigst du /),
   ]);
+
+  // In a chat whose changes wait, they read it there.
+  await sync({ undoDeletes: true });
+  const { agent, chat } = testAgent(engine.store);
+  device.closed = true;
+  writeFiles(inMirror, { 'neu.txt': 'x' });
+  await mirror.afterRun(ID, testTask(engine.store, agent.id, chat.id));
+  device.closed = false;
+  for (let i = 0; i < 55; i++) rmSync(join(app, `${i}.jpg`));
+  await mirror.sync(ID);
+  expect(engine.store.messages(chat.id, 9).at(-1)?.text).toContain('55 Dateien fehlen');
+  expect(engine.store.messages(main, 9)).toHaveLength(1);
 });
 
 test('a run waits for a folder that was never mirrored, and otherwise uses the last mirrored state', async () => {

@@ -47,6 +47,7 @@ it.each([
   ],
   ['--header=X-Api-Key: abc', '--header=X-Api-Key: •••'],
   ['KEYBOARD_LAYOUT=de|DB_PASSWORD=a b|apikey=c', 'KEYBOARD_LAYOUT=de|DB_PASSWORD=•••|apikey=•••'],
+  ['-e|LAGER_PASSWORT=abc|--kennwort|def', '-e|LAGER_PASSWORT=•••|--kennwort|•••'],
   ['-c|run  --password abc\tghp_def --token ', '-c|run  --password •••\tghp_••• --token '],
 ])('masks the arguments %s', (args, masked) => {
   expect(maskArgs(args.split('|'))).toEqual(masked.split('|'));
@@ -61,6 +62,7 @@ it.each([
   ['GITHUB_PAT', '', true],
   ['MYSQL_PWD', '', true],
   ['SLACK_WEBHOOK_URL', '', true],
+  ['LAGER_KENNWORT', '', true],
   ['DATABASE_URL', ' postgres://u:p@db ', true],
   ['DATA_PATH', 'postgres://db', false],
 ])('recognises whether the variable %s=%s is secret', (name, value, isSecret) => {

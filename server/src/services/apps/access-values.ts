@@ -42,11 +42,12 @@ const SECRET_VALUES: readonly RegExp[] = [
   new RegExp(`((?:^|[=/'"])(?:Bearer\\s+)?(?:${TOKEN_PREFIXES.join('|')}))([^\\s/'"]+)`, 'gi'),
 ];
 
-const SECRET_PATTERN = /KEY|TOKEN|SECRET|PASS|AUTH|CREDENTIAL|PRIVATE|SESSION|COOKIE|BEARER/i;
+const SECRET_PATTERN =
+  /KEY|TOKEN|SECRET|PASS|KENNWORT|SCHLUESSEL|AUTH|CREDENTIAL|PRIVATE|SESSION|COOKIE|BEARER/i;
 const SECRET_NAME_EXTRA = /(?:^|_)(?:PAT|DSN|PWD|PW)$|WEBHOOK/i;
 
 const FLAG =
-  /--?(?!(?:no|skip|disable|without)[-_])(?:[a-z0-9]+[-_])*(?:token|apikey|key|password|passwd|pass|secret|auth|bearer|pat|dsn|accesstoken|clientsecret)/
+  /--?(?!(?:no|skip|disable|without)[-_])(?:[a-z0-9]+[-_])*(?:token|apikey|key|password|passwort|kennwort|passwd|pass|secret|auth|bearer|pat|dsn|accesstoken|clientsecret)/
     .source;
 const SECRET_FLAG = new RegExp(`^${FLAG}$`, 'i');
 const SECRET_FLAG_INLINE = new RegExp(`^(${FLAG}=)(.+)$`, 'i');
@@ -57,7 +58,7 @@ const HEADER_VALUE = /^(\s*([^:\s]+)\s*:\s*(?:(?:bearer|token|basic)\s+)?)(\S.*)
 
 const ASSIGNMENT = /^([a-z_]\w*)=(.+)$/i;
 const ASSIGNMENT_SECRET =
-  /(?:^|_)(?:KEY|TOKEN|SECRET|PASSWORD|PASSWD|PASS|PWD|AUTH|CREDENTIALS?|PRIVATE|SESSION|COOKIE|BEARER|PAT|DSN)(?:_|$)|(?:KEY|TOKEN|SECRET|PASSWORD|PASSWD)$/i;
+  /(?:^|_)(?:KEY|TOKEN|SECRET|PASSWORD|PASSWD|PASS|PWD|AUTH|CREDENTIALS?|PRIVATE|SESSION|COOKIE|BEARER|PAT|DSN)(?:_|$)|(?:KEY|TOKEN|SECRET|PASSWORD|PASSWORT|KENNWORT|SCHLUESSEL|PASSWD)$/i;
 
 // biome-ignore lint/suspicious/noControlCharactersInRegex: terminal sequences begin with the escape character.
 const TERMINAL_SEQUENCE = /\u001b\[[\d;?]*[a-z]/gi;

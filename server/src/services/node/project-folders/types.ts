@@ -103,7 +103,7 @@ export interface WriteEntry {
   b64?: string | null;
   /** Whether the file is executable. */
   x?: boolean;
-  /** When the hub's file was last changed. Missing if the hub runs an earlier release. */
+  /** The time of the last change to the hub's file. Missing if the hub runs an earlier release. */
   mtimeMs?: number;
   /** The hash that the device's file must still have. Null: the file must not exist. Missing: no condition. */
   expect?: string | null;

@@ -306,6 +306,8 @@ test('agents cannot push what waits for a closed laptop, but their own commits',
   git(app, 'commit', '-qm', 'first');
   git(app, 'remote', 'add', 'origin', origin);
   git(app, 'push', '-q', 'origin', 'main');
+  // Such a folder is ignored, and therefore exists only on the laptop.
+  git(app, 'config', 'core.hooksPath', '.husky/_');
   await sync();
   device.closed = true;
   git(inMirror, 'branch', 'before');
@@ -326,6 +328,7 @@ test('agents cannot push what waits for a closed laptop, but their own commits',
 
   device.closed = false;
   await sync();
+  expect(git(inMirror, 'config', 'core.hooksPath')).toBe('.husky/_');
   git(inMirror, 'commit', '-qam', 'all');
   push('main');
 });

@@ -6,7 +6,7 @@
 
 import { mkdirSync, readdirSync, writeFileSync } from 'node:fs';
 import { mkdtemp } from 'node:fs/promises';
-import { join } from 'node:path';
+import { join, resolve } from 'node:path';
 import { splitNul } from '#base/git/operations.ts';
 import { type GitCommand, git } from '#base/git/run.ts';
 import { HASH, NEW_INDEX, SharedRepository, writeCopy } from '#base/git/shared-repository.ts';
@@ -108,11 +108,34 @@ export async function commitWaiting(
     }
     await shared.add([NEW_INDEX], at('shared-index'), true);
     const hook = ['.git', 'hooks', 'pre-push'];
-    if (!shared.has(hook)) writeAtAnchor(join(mirror, ...hook), mirror, PRE_PUSH, 0o755);
+    if (!shared.has(hook)) {
+      await useOwnHooks(shared, mirror, at('shared-config'), run);
+      writeAtAnchor(join(mirror, ...hook), mirror, PRE_PUSH, 0o755);
+    }
     return shared.publish(from, commit) === 'done' ? commit : null;
   } finally {
     await removeTree(gitDir);
   }
+}
+
+/**
+ * Lets git look for hooks in the mirror's `.git`, if the folder that the person has set for them exists only on the
+ * device, because git ignores it. `copy` is where the configuration is changed.
+ */
+async function useOwnHooks(
+  shared: SharedRepository,
+  mirror: string,
+  copy: string,
+  run: (command: GitCommand) => Promise<string>,
+): Promise<void> {
+  const config = shared.open(['config']);
+  if (!config) return;
+  await writeCopy(config, copy);
+  const inCopy = (...args: string[]) => run({ args: ['config', '--file', copy, ...args], encoding: 'utf8' });
+  const hooks = await inCopy('--get', 'core.hooksPath').catch(() => '');
+  if (!hooks || statusOf(resolve(mirror, hooks))) return;
+  await inCopy('--unset-all', 'core.hooksPath');
+  await shared.add(['config'], copy, true);
 }
 
 /** Returns those of the changed files that can be committed quickly, smallest first. */

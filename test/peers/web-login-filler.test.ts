@@ -104,7 +104,7 @@ describe.runIf(hasPrograms('chromium', 'openssl'))('the filler with Chromium', (
     return { value, cookies: (cookies as Fields[]).map(({ name, domain }) => `${name}@${domain}`).sort() };
   }
 
-  test.each(['/', '/name-first', '/late', '/below-newsletter', '/above-newsletter'])(
+  test.each(['/', '/name-first', '/unfinished', '/late', '/below-newsletter', '/above-newsletter'])(
     'signs in at %s, and then finds the session',
     async (path) => {
       newFiller();

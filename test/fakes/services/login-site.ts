@@ -28,6 +28,7 @@ const ACCOUNT_PAGE = `<h1>Dein Konto</h1><a href="/ende">Abmelden</a><p>Neu: Zwe
 const PAGES: Record<string, string> = {
   '/': `${PLAIN}<footer>Hilfe zur Zwei-Faktor-Anmeldung</footer>`,
   '/name-first': form('method="post" action="/name"', USER),
+  '/unfinished': `${form('method="post" action="/name"', USER)}<script src="/never"></script>`,
   '/late': `<body><script>setTimeout(() => { document.body.innerHTML = ${JSON.stringify(PLAIN)} }, 400)</script>`,
   '/get': form('method="GET" action="/session"'),
   '/no-method': form('action="/session"'),
@@ -93,6 +94,7 @@ export async function startLoginSite(): Promise<LoginSite> {
       }
       if (url === '/away') return redirect('https://other.example/spy');
       if (url === '/broken') return response.destroy();
+      if (url === '/never') return;
       if (url === '/' && headers.cookie) return page(ACCOUNT_PAGE);
       return page(PAGES[url] ?? '');
     };

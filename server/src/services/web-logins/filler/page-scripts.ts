@@ -22,7 +22,7 @@ export interface PageState {
   otp: boolean;
   captcha: boolean;
   mfaText: boolean;
-  /** Whether the document is still being parsed, so that more fields may follow. */
+  /** Whether more fields may follow, because the document is still being parsed. */
   isLoading: boolean;
 }
 
@@ -205,10 +205,15 @@ const FIND_LOGIN = `
   };
   const login = findLogin();`;
 
+/** How long a visible form waits for the rest of its page, which a script that never arrives holds up for minutes. */
+const REST_MS = 5000;
+
 const STATE_JS = `(() => {${FIND_LOGIN}
+  const hasFields = Boolean(login.password || login.username);
+  const sinceStart = performance.now() - performance.getEntriesByType('navigation')[0]?.responseStart;
   const text = (document.body?.innerText ?? '').slice(0, 4000).toLowerCase();
   return JSON.stringify({
-    isLoading: document.readyState === 'loading',
+    isLoading: document.readyState === 'loading' && !(hasFields && sinceStart > ${REST_MS}),
     pw: Boolean(login.password),
     user: Boolean(login.username),
     isUnclear: Boolean(login.isUnclear),

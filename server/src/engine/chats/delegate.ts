@@ -13,18 +13,25 @@ import { asText } from '#services/text.ts';
 import type { Engine } from '../index.ts';
 import {
   agentsIn,
+  type DelegationRules,
   delegationRefusal,
   giveTask,
-  levelNow,
-  limitRefusal,
   namesOf,
   refused,
-  workObstacle,
+  workerRefusal,
 } from '../tools/delegation.ts';
 import type { ToolAnswer } from '../types.ts';
 
 /** The CEO decides approvals by these words, and a person may add what must not happen below a pasted mail. */
 const ORIGIN_MAX = 20_000;
+
+const RULES: DelegationRules = {
+  max: CEO_MAX_DELEGATIONS,
+  tasks: 'Aufträge, die du vergeben hast',
+  observer:
+    'Als Beobachter (L0) vergibst du keine Aufträge selbst — schlag dem Nutzer vor, wem du was geben würdest.',
+  unasked: 'Aus einem Weckruf heraus vergibst du keine Aufträge — schlag es dem Nutzer in 1–2 Sätzen vor.',
+};
 
 export function delegateTask(
   engine: Engine,
@@ -35,7 +42,7 @@ export function delegateTask(
 ): ToolAnswer {
   const unasked = unaskedNow(context);
   const { store } = engine;
-  const forbidden = whyNotNow(engine, ceo, conversation, unasked && !context.routine);
+  const forbidden = delegationRefusal(engine, ceo, conversation, unasked && !context.routine, RULES);
   if (forbidden) return refused(forbidden);
   const agents = agentsIn(engine, conversation.id);
   const worker = namedAgent(agents, args.agent);
@@ -46,7 +53,9 @@ export function delegateTask(
         `Keinen Agenten „${inertLine(asText(args.agent))}“ gefunden. Agenten: ${namesOf(others)}`,
     );
   }
-  const obstacle = whyNot(engine, ceo, conversation, worker, context.chain);
+  // The agent that passed the request on to the CEO may have done so because the person wants it to become a task.
+  const before = context.chain.slice(0, -1);
+  const obstacle = workerRefusal(engine, ceo, conversation, worker, before);
   if (obstacle) return refused(obstacle);
   const workerChat = store.chatForAgent(worker.id, store.chatOwner(conversation.id) ?? OWNER_ID);
   if (!workerChat) return refused(`${worker.name} hat keinen Chat.`);
@@ -74,38 +83,6 @@ export function delegateTask(
     ok: true,
     message: `Auftrag „${task.title}“ an ${worker.name} vergeben (id ${task.id}). Kosten und Freigaben laufen über ${worker.name}, höchstens mit deiner Stufe. Du wirst geweckt, sobald er fertig ist, und fasst dem Nutzer dann das Ergebnis zusammen. Antworte jetzt nur mit 1–2 Sätzen.`,
   };
-}
-
-function whyNotNow(engine: Engine, ceo: Agent, conversation: Chat, unasked: boolean): string | null {
-  if (levelNow(engine, ceo) === 'L0') {
-    return 'Als Beobachter (L0) vergibst du keine Aufträge selbst — schlag dem Nutzer vor, wem du was geben würdest.';
-  }
-  if (unasked) {
-    return 'Aus einem Weckruf heraus vergibst du keine Aufträge — schlag es dem Nutzer in 1–2 Sätzen vor.';
-  }
-  const limit = limitRefusal(engine, conversation);
-  if (limit) return limit;
-  return delegationRefusal(engine, ceo, conversation, {
-    max: CEO_MAX_DELEGATIONS,
-    what: 'Aufträge, die du vergeben hast',
-  });
-}
-
-function whyNot(
-  engine: Engine,
-  ceo: Agent,
-  conversation: Chat,
-  worker: Agent,
-  chain: readonly string[],
-): string | null {
-  if (worker.id === ceo.id) return 'Das bist du selbst — eigene Arbeit erledigst du selbst.';
-  // A delegation would copy the task's title, brief and result into the CEO's conversations.
-  if (worker.incognito) return `${worker.name} ist inkognito; sprich direkt mit ihm.`;
-  // The agent that passed the request on to the CEO may have done so because the person wants it to become a task.
-  if (chain.slice(0, -1).includes(worker.id)) {
-    return `${worker.name} hatte die Bitte schon — beantworte sie selbst oder gib sie jemand anderem.`;
-  }
-  return workObstacle(engine, worker, conversation);
 }
 
 /**

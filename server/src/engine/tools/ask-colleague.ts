@@ -11,18 +11,22 @@ import type { Engine } from '../index.ts';
 import type { AskColleagueOptions, ToolAnswer, ToolHandler } from '../types.ts';
 import {
   agentsIn,
+  type DelegationRules,
   delegationRefusal,
   giveTask,
-  levelNow,
-  limitRefusal,
   namesOf,
   refused,
-  workObstacle,
+  workerRefusal,
 } from './delegation.ts';
 import { toolFlags } from './turn-flags.ts';
 
-/** The maximum number of unfinished tasks that an agent may have given to colleagues. */
-const AGENT_MAX_ASKS = 3;
+const RULES: DelegationRules = {
+  max: 3,
+  tasks: 'Teilaufträge, die du abgegeben hast',
+  observer: 'Als Beobachter (L0) gibst du keine Aufträge ab — sag dem Nutzer, wer das übernehmen könnte.',
+  unasked:
+    'Aus einem Weckruf heraus gibst du keine Teilaufträge ab — schlag es dem Nutzer in 1–2 Sätzen vor.',
+};
 
 export const askColleagueTool: ToolHandler = (engine, turn, args) => {
   const unasked = turn.unasked();
@@ -42,7 +46,12 @@ function askColleague(
   args: Record<string, unknown>,
   options: AskColleagueOptions,
 ): ToolAnswer {
-  const forbidden = whyNotNow(engine, agent, chat, options);
+  if (options.external) {
+    return refused(
+      'Aus einem Lauf von außen (Webhook, Artefakt) gibst du keine Teilaufträge ab — sag im Text, wer helfen kann.',
+    );
+  }
+  const forbidden = delegationRefusal(engine, agent, chat, options.unasked, RULES);
   if (forbidden) return refused(forbidden);
   const agents = agentsIn(engine, chat.id);
   const colleague = namedAgent(agents, args.agent);
@@ -53,7 +62,7 @@ function askColleague(
         `Keinen Kollegen „${inertLine(asText(args.agent))}“ gefunden. Kollegen: ${namesOf(others)}`,
     );
   }
-  const obstacle = whyNot(engine, agent, chat, colleague, options.chain);
+  const obstacle = workerRefusal(engine, agent, chat, colleague, options.chain);
   if (obstacle) return refused(obstacle);
 
   const title = asText(args.title).trim();
@@ -84,48 +93,4 @@ function askColleague(
     ok: true,
     message: `Teilauftrag „${task.title}“ an ${colleague.name} gegeben (id ${task.id}). Kosten und Freigaben laufen über ${colleague.name}, höchstens mit deiner Stufe. Du wirst geweckt, sobald ${colleague.name} fertig ist, und machst dann weiter. Sag dem Nutzer jetzt nur in einem Satz, was passiert — kein hand_off dazu.`,
   };
-}
-
-function whyNotNow(
-  engine: Engine,
-  agent: Agent,
-  chat: Chat,
-  { external, unasked }: AskColleagueOptions,
-): string | null {
-  if (external) {
-    return 'Aus einem Lauf von außen (Webhook, Artefakt) gibst du keine Teilaufträge ab — sag im Text, wer helfen kann.';
-  }
-  if (unasked) {
-    return 'Aus einem Weckruf heraus gibst du keine Teilaufträge ab — schlag es dem Nutzer in 1–2 Sätzen vor.';
-  }
-  if (levelNow(engine, agent) === 'L0') {
-    return 'Als Beobachter (L0) gibst du keine Aufträge ab — sag dem Nutzer, wer das übernehmen könnte.';
-  }
-  const limit = limitRefusal(engine, chat);
-  if (limit) return limit;
-  return delegationRefusal(engine, agent, chat, {
-    max: AGENT_MAX_ASKS,
-    what: 'Teilaufträge, die du abgegeben hast',
-  });
-}
-
-function whyNot(
-  engine: Engine,
-  agent: Agent,
-  chat: Chat,
-  colleague: Agent,
-  chain: readonly string[],
-): string | null {
-  if (colleague.id === agent.id) return 'Das bist du selbst — eigene Arbeit erledigst du selbst.';
-  if (isCeo(colleague.id)) {
-    return 'Den CEO bittest du nicht um Teilaufträge. Gehört die ganze Bitte zu jemand anderem, nimm hand_off.';
-  }
-  // The agent would be woken without the result, because nothing of an incognito agent's work reaches other chats.
-  if (colleague.incognito) {
-    return `${colleague.name} ist inkognito und gibt keine Ergebnisse weiter. Der Nutzer kann direkt mit ${colleague.name} sprechen.`;
-  }
-  if (chain.includes(colleague.id)) {
-    return `${colleague.name} hat dir die Bitte gerade weitergereicht — mach es selbst oder frag jemand anderen.`;
-  }
-  return workObstacle(engine, colleague, chat);
 }

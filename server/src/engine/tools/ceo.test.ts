@@ -224,7 +224,7 @@ describe('a task that the CEO delegates', () => {
       [() => {}, 'Das bist du selbst', { agent: 'Chef' }],
       [
         () => store.setAgentIncognito(ben.agent.id, true),
-        'Ben ist inkognito; sprich direkt mit ihm.',
+        'Ben ist inkognito und gibt keine Ergebnisse weiter.',
         { agent: 'Ben' },
       ],
       [() => {}, 'Ada hatte die Bitte schon', {}, { chain: [ada.agent.id, ben.agent.id] }],

@@ -4,8 +4,9 @@ import { MESSAGE_MAX } from '@norv/shared/limits';
 import type { Agent } from '@norv/shared/records/agent';
 import type { Chat } from '@norv/shared/records/chat';
 import type { Task } from '@norv/shared/records/task';
-import { OWNER_ID } from '@norv/shared/team/people';
+import { isCeo, OWNER_ID } from '@norv/shared/team/people';
 import { ofAgent, theAgent } from '@norv/shared/text';
+import { levelNow } from '#services/ceo/tools/known-agents.ts';
 import type { TaskDelegation, TaskFlags } from '#services/tasks/types.ts';
 import type { Engine } from '../index.ts';
 import type { RunCounters, ToolAnswer } from '../types.ts';
@@ -13,11 +14,6 @@ import { createCommitment } from '../wake/commitments.ts';
 
 export function refused(message: string): ToolAnswer & { ok: false } {
   return { ok: false, message };
-}
-
-/** The agent's current level. The tools of a call may be older than the latest change of the level. */
-export function levelNow({ store }: Pick<Engine, 'store'>, agent: Agent): Agent['level'] {
-  return store.agent(agent.id)?.level ?? agent.level;
 }
 
 /** The refusal if the monthly cost limit is reached, otherwise null. */
@@ -29,26 +25,72 @@ export function limitRefusal(
   return `${engine.norvLimitNote(chat.id)} Sag das dem Nutzer in einem Satz.`;
 }
 
-/**
- * The refusal if the agent has given `max` unfinished tasks to others for this person, otherwise null. Paused and blocked
- * tasks are not counted, because they could otherwise prevent new ones for ever. Steps of missions are not counted either.
- * Tasks that wait for the person are named: nobody else can end that.
- */
+export interface DelegationRules {
+  /** The maximum number of unfinished tasks that the agent may have given to others for one person. */
+  max: number;
+  /** These tasks, as the agent reads of them. */
+  tasks: string;
+  /** The refusals for an observer, and for a turn that no person requested. */
+  observer: string;
+  unasked: string;
+}
+
+/** Why the agent can't give work to anybody now; null if it can. */
 export function delegationRefusal(
+  engine: Engine,
+  delegator: Agent,
+  chat: Chat,
+  unasked: boolean,
+  rules: DelegationRules,
+): string | null {
+  if (levelNow(engine.store, delegator) === 'L0') return rules.observer;
+  if (unasked) return rules.unasked;
+  return limitRefusal(engine, chat) ?? countRefusal(engine, delegator, chat, rules);
+}
+
+/**
+ * Paused and blocked tasks are not counted, because they could otherwise prevent new ones for ever. Steps of missions are
+ * not counted either. Tasks that wait for the person are named: nobody else can end that.
+ */
+function countRefusal(
   { store, missions }: Engine,
   delegator: Agent,
   chat: Chat,
-  { max, what }: { max: number; what: string },
+  { max, tasks }: DelegationRules,
 ): string | null {
   const open = store
     .openDelegations(delegator.id, store.chatOwner(chat.id) ?? OWNER_ID)
     .filter((taskId) => missions.stepOfTask(taskId) === null);
   if (open.length < max) return null;
-  const refusal = `Es laufen schon ${open.length} ${what} — warte, bis einer fertig ist.`;
+  const refusal = `Es laufen schon ${open.length} ${tasks} — warte, bis einer fertig ist.`;
   const waiting = open.filter((taskId) => store.openCardsForTask(taskId).length > 0);
   if (waiting.length === 0) return refusal;
   const titles = waiting.map((taskId) => `„${store.taskHead(taskId)?.title}“`).join(', ');
   return `${refusal} Auf den Nutzer ${waiting.length === 1 ? 'wartet' : 'warten'} davon ${titles}: Sag ihm, dass er erst dort entscheiden muss.`;
+}
+
+/** Why the agent can't give work to this worker now; null if it can. `before` has the agents that had the request. */
+export function workerRefusal(
+  engine: Engine,
+  delegator: Agent,
+  chat: Chat,
+  worker: Agent,
+  before: readonly string[],
+): string | null {
+  const { id, name, incognito } = worker;
+  if (id === delegator.id) return 'Das bist du selbst — eigene Arbeit erledigst du selbst.';
+  if (isCeo(id)) {
+    return 'Den CEO bittest du nicht um Teilaufträge. Gehört die ganze Bitte zu jemand anderem, nimm hand_off.';
+  }
+  // The task's title, brief and result would otherwise reach the delegator's chat.
+  if (incognito) {
+    return `${name} ist inkognito und gibt keine Ergebnisse weiter. Der Nutzer kann direkt mit ${name} sprechen.`;
+  }
+  if (before.includes(id)) {
+    return `${name} hatte die Bitte schon — beantworte sie selbst oder gib sie jemand anderem.`;
+  }
+  const obstacle = engine.chatObstacle(worker, chat.id);
+  return obstacle && `${name} kann gerade nicht arbeiten: ${obstacle}`;
 }
 
 /** The agents that may be named in a chat. Agents that are private to another person are left out. */
@@ -58,12 +100,6 @@ export function agentsIn({ store }: Pick<Engine, 'store'>, chatId: string | null
 
 export function namesOf(agents: readonly Agent[]): string {
   return agents.map(({ name }) => name).join(', ') || 'keine';
-}
-
-/** Why the agent can't start work for this chat's person now; null if it can. */
-export function workObstacle(engine: Engine, agent: Agent, chat: Chat): string | null {
-  const obstacle = engine.chatObstacle(agent, chat.id);
-  return obstacle && `${agent.name} kann gerade nicht arbeiten: ${obstacle}`;
 }
 
 /** Throws if the task's description is longer than a message may be. */

@@ -6,11 +6,12 @@ import { isCeo, OWNER_ID } from '@norv/shared/team/people';
 import { HttpError } from '#base/http-error.ts';
 import { levelForTask } from '#services/approval/policy/decide.ts';
 import { type CeoRunContext, unaskedNow } from '#services/ceo/index.ts';
+import { levelNow } from '#services/ceo/tools/known-agents.ts';
 import { namedAgent, sameNameRefusal } from '#services/named-agent.ts';
 import { asText } from '#services/text.ts';
 import type { Engine } from '../index.ts';
 import type { ToolAnswer } from '../types.ts';
-import { agentsIn, levelNow, namesOf, refused } from './delegation.ts';
+import { agentsIn, namesOf, refused } from './delegation.ts';
 
 export function startRound(
   engine: Engine,
@@ -21,7 +22,7 @@ export function startRound(
   const unasked = unaskedNow(context) && !context.routine;
   const { store, groups } = engine;
   const { source } = context;
-  const level = levelNow(engine, ceo);
+  const level = levelNow(store, ceo);
   if (level === 'L0') {
     return refused(
       'Als Beobachter (L0) startest du keine Runden selbst — schlag sie dem Nutzer mit propose_round vor.',

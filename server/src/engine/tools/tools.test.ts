@@ -241,11 +241,15 @@ describe('ask_colleague', () => {
         {},
         { external: { tasks: 0 } },
       ],
-      [() => {}, 'Aus einem Weckruf heraus gibst du keine Teilaufträge ab', {}, { wakeCall: HEARTBEAT }],
-      [() => {}, 'Als Beobachter (L0) gibst du keine Aufträge ab'],
+      [() => {}, 'Als Beobachter (L0) gibst du keine Aufträge ab', {}, { wakeCall: HEARTBEAT }],
+      [
+        () => store.updateAgent(ada.agent.id, { level: 'L1' }),
+        'Aus einem Weckruf heraus gibst du keine Teilaufträge ab',
+        {},
+        { wakeCall: HEARTBEAT },
+      ],
       [
         () => {
-          store.updateAgent(ada.agent.id, { level: 'L1' });
           engine.norvRemaining = () => 0;
         },
         'Sag das dem Nutzer in einem Satz.',
@@ -269,7 +273,7 @@ describe('ask_colleague', () => {
       ],
       [
         () => store.setAgentIncognito(ben.agent.id, false),
-        'Ben hat dir die Bitte gerade weitergereicht',
+        'Ben hatte die Bitte schon',
         {},
         { chain: [ben.agent.id] },
       ],

@@ -28,7 +28,7 @@ export function unknownAgent(name: unknown, agents: readonly Agent[]): string {
   return sameName ?? `Keinen Agenten „${inertLine(asText(name))}“ gefunden. Agenten: ${names}`;
 }
 
-/** The CEO's current level, which may have changed since the tools of a call were created. */
-export function levelNow(store: Store, ceo: Agent): Level {
-  return store.agent(ceo.id)?.level ?? ceo.level;
+/** The agent's current level, which may have changed since the tools of a call were created. */
+export function levelNow(store: Store, agent: Agent): Level {
+  return store.agent(agent.id)?.level ?? agent.level;
 }

@@ -44,6 +44,16 @@ test.each([
   expect(typed('amount', original, text)).toBe(value);
 });
 
+test('a thousand from which a person removes a zero, or to which they add one, is not read as a few euros', () => {
+  for (const original of [12500, '12500.00', '12.500,00 €']) {
+    for (const text of ['12.50', '12.5', '12.5000']) {
+      expect(typed('amount', original, text)).toBeInstanceOf(Error);
+    }
+  }
+  expect(typed('amount', 12500, '1250.50')).toBe(1250.5);
+  expect(typed('amount', 950, '12.50')).toBe(12.5);
+});
+
 test('the sum of an amount with its currency is changed like any other', () => {
   const original = { value: '950.00', currency: 'EUR' };
   expect(fieldText('amount', original)).toBe('950,00');

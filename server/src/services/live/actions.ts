@@ -53,13 +53,7 @@ export function startAction(
   { version, confirmed }: { version?: number; confirmed?: boolean },
 ): ActionResult {
   const { engine } = live;
-  const artifact = live.artifact(artifactId);
-  if (version !== undefined && version !== artifact.version) {
-    throw new HttpError(
-      409,
-      `Das ist Version ${version} — Eingaben gehen nur in der aktuellen Version ${artifact.version}.`,
-    );
-  }
+  const artifact = live.artifact(artifactId, version);
   const action = ownEntry(artifact.schema.actions, name);
   if (!action) throw new HttpError(404, `Aktion „${name}“ steht nicht im Schema.`);
   const argsText = jsonText(args);

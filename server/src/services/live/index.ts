@@ -157,12 +157,21 @@ export class LiveArtifacts {
 
   // The artifact and its agents
 
-  /** Returns the artifact with its schema. Throws 404 if it does not exist and 409 if it is not live. */
-  artifact(artifactId: string): LiveArtifact {
+  /**
+   * Returns the artifact with its schema. Throws 404 if it does not exist, and 409 if it is not live or a person has used
+   * another `version` of it than the current one.
+   */
+  artifact(artifactId: string, version?: number): LiveArtifact {
     const artifact = this.engine.store.artifact(artifactId);
     if (!artifact) throw new HttpError(404, 'Artefakt nicht gefunden');
     const { schema } = artifact;
     if (!schema) throw new HttpError(409, `„${artifact.title}“ ist kein Live-Artefakt.`);
+    if (version !== undefined && version !== artifact.version) {
+      throw new HttpError(
+        409,
+        `Das ist Version ${version} — Eingaben gehen nur in der aktuellen Version ${artifact.version}.`,
+      );
+    }
     return { ...artifact, schema };
   }
 

@@ -313,13 +313,7 @@ export function userWrite(
   value: unknown,
   { origin, by, rev, version, gesture }: UserWriteOptions,
 ): LiveDataset {
-  const artifact = live.artifact(artifactId);
-  if (version !== undefined && version !== artifact.version) {
-    throw new HttpError(
-      409,
-      `Das ist Version ${version} — Eingaben gehen nur in der aktuellen Version ${artifact.version}.`,
-    );
-  }
+  const artifact = live.artifact(artifactId, version);
   const spec = ownEntry(artifact.schema.datasets, name);
   if (!spec) throw new HttpError(404, `Datensatz „${name}“ gibt es nicht.`);
   if (spec.writable !== 'user') {

@@ -26,7 +26,7 @@ export function nextAttempt(
   if (text || toolCalled || count >= MAX_RETRIES || isStopped(turn)) return null;
   if (harnessOrder.resolve(storedAgent, forOwner).harness === null) return null;
   // Only a harness with tools can carry out what was approved.
-  if (options.cards && engine.chatRun.turnObstacle(chat.id)) return null;
+  if (options.cards && engine.chatRun.toolsObstacle(chat.id)) return null;
 
   if (end.usage) {
     engine.bookCosts(runId, agent.id, { usage: end.usage, sessionRef: end.sessionRef ?? null });

@@ -16,9 +16,9 @@ export function agentObstacle(engine: Engine, { agentId, chatId }: WaitingTurn):
   return obstacle ? firstSentence(obstacle) : null;
 }
 
-/** Why the chat lets no turn begin that carries out actions. */
-export function turnObstacle({ chatRun }: Engine, { chatId }: WaitingTurn): string | null {
-  const obstacle = chatRun.turnObstacle(chatId);
+/** Why the agent, which can run, could not carry out actions in its chat. */
+export function toolsObstacle({ chatRun }: Engine, { chatId }: WaitingTurn): string | null {
+  const obstacle = chatRun.toolsObstacle(chatId);
   return obstacle && firstSentence(obstacle);
 }
 

@@ -230,9 +230,9 @@ export class ChatTools {
     late.tellOutcome(this.#engine, card, outcome, note);
   }
 
-  /** Why a new turn of the chat could not carry out an approved action now; null if it can. */
-  turnObstacle(chatId: string): string | null {
-    return late.turnObstacle(this.#engine, chatId);
+  /** Why the chat's agent, which can run, could not carry out an approved action; null if it could. */
+  toolsObstacle(chatId: string): string | null {
+    return late.toolsObstacle(this.#engine, chatId);
   }
 
   /** Call when a person returns the screen after the end of the turn. Starts a new turn that tells the agent. */

@@ -160,15 +160,11 @@ export function forgetDecision(
   });
 }
 
-export function turnObstacle(engine: ChatToolsEngine, chatId: string): string | null {
+export function toolsObstacle(engine: ChatToolsEngine, chatId: string): string | null {
   const { store, chatRun, harnessOrder } = engine;
-  if (engine.norvRemaining() <= 0) return engine.norvLimitNote(chatId);
-  const agentId = store.chat(chatId)?.agentId;
-  const found = agentId ? store.agent(agentId) : null;
+  const found = store.agent(store.chat(chatId)?.agentId ?? '');
   if (!found) return null;
-  const obstacle = engine.chatObstacle(found, chatId);
-  if (obstacle) return obstacle;
-  // Another harness may take over the chat, but without the tools that the action needs.
+  // Another harness may have taken over the chat, but without the tools that the action needs.
   const { storedAgent, agent, forOwner } = engine.chatAgent(found, chatId);
   if (!chatRun.on(storedAgent, {}) || chatRun.on(agent, {})) return null;
   const reason = harnessOrder.reason('claude', harnessOrder.settings(), forOwner);

@@ -1,14 +1,14 @@
 import { ofAgent } from '@norv/shared/text';
 import type { WaitingTurn } from '#db/store/waiting-turns.ts';
 import type { Engine } from '../../index.ts';
-import { agentObstacle, isPlaceGone, turnObstacle } from '../obstacles.ts';
+import { agentObstacle, isPlaceGone, toolsObstacle } from '../obstacles.ts';
 import type { CauseActions } from '../rules.ts';
 import { continueInChat } from '../start.ts';
 import { cutOffText } from '../texts.ts';
 
 export const app: CauseActions = {
   obstacle: (engine, entry) =>
-    agentObstacle(engine, entry) ?? (entry.text === null ? null : turnObstacle(engine, entry)),
+    agentObstacle(engine, entry) ?? (entry.text === null ? null : toolsObstacle(engine, entry)),
 
   isGone: isPlaceGone,
 

@@ -5,13 +5,13 @@ import type { WaitingTurn } from '#db/store/waiting-turns.ts';
 import { sentences } from '#prompts/text.ts';
 import { showUnused } from '#services/approval/unused.ts';
 import type { Engine } from '../../index.ts';
-import { agentObstacle, isPlaceGone, signInObstacle, turnObstacle } from '../obstacles.ts';
+import { agentObstacle, isPlaceGone, signInObstacle, toolsObstacle } from '../obstacles.ts';
 import type { CauseActions } from '../rules.ts';
 import { continueInChat } from '../start.ts';
 
 export const card: CauseActions = {
   obstacle: (engine, entry) =>
-    agentObstacle(engine, entry) ?? turnObstacle(engine, entry) ?? signInObstacle(engine, entry),
+    agentObstacle(engine, entry) ?? toolsObstacle(engine, entry) ?? signInObstacle(engine, entry),
 
   isGone(engine, entry) {
     const { store } = engine;

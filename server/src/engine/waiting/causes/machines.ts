@@ -31,7 +31,7 @@ export const machine: CauseActions = {
       noteMachine(engine.store, chatWork(chatId, agentId ?? ''), machineOf(engine, entry));
       // An approved action may have been carried out although its result never reached the laptop. The agent must not
       // repeat it. Without its tools, the agent could not carry out what was approved since.
-      if (engine.chatRun.turnObstacle(chatId)) return { text: CONTINUE };
+      if (engine.chatRun.toolsObstacle(chatId)) return { text: CONTINUE };
       const { text, ...told } = engine.chatRun.untoldCards(chatId);
       return { text: sections(text, CONTINUE), ...told };
     };

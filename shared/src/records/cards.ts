@@ -141,7 +141,7 @@ export interface ApprovalCard {
   decidedBy?: { kind: 'ceo'; agentId: string; reason: string } | { kind: 'human'; userId: string };
   /** While the card is open: the CEO's recommendation, or why the CEO didn't decide. */
   ceoNote?: string;
-  /** Set if the run ended before the agent could tell what became of the action. */
+  /** Set if the action met an error, or if the run ended before the agent could tell what became of it. */
   outcome?: ActionOutcome;
 }
 

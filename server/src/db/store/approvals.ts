@@ -61,6 +61,8 @@ export interface HumanApproval extends Pick<ApprovalRow, 'id' | 'agentId' | 'too
 export interface ApprovedPayment {
   chatId: string;
   decided: Timestamp;
+  /** Whether the answer was an error. The payment may have been made in spite of it. */
+  hasFailed: boolean;
   /** The call as the agent asked for it, and as the person approved it. */
   inputs: unknown[];
 }
@@ -223,9 +225,16 @@ export const approvals = {
    */
   approvedPayments(this: Store, tool: string, title: string, since: Timestamp): ApprovedPayment[] {
     // The list of people lets the query use the index on decisions.
-    return statement<{ chatId: string; decided: Timestamp; asked: string; approved: string | null }>(
+    return statement<{
+      chatId: string;
+      decided: Timestamp;
+      outcome: string | null;
+      asked: string;
+      approved: string | null;
+    }>(
       this.db,
-      `SELECT m.chat_id AS chatId, a.decided, a.input AS asked, ${cardField('input')} AS approved
+      `SELECT m.chat_id AS chatId, a.decided, ${cardField('outcome')} AS outcome, a.input AS asked,
+         ${cardField('input')} AS approved
        FROM approvals a JOIN messages m ON m.id = a.message_id
        WHERE a.decided_by IN (SELECT id FROM users) AND a.decided >= @since AND a.tool = @tool
          AND a.effect = 'money' AND a.status = 'approved'
@@ -234,7 +243,11 @@ export const approvals = {
        ORDER BY a.decided DESC`,
     )
       .all({ tool, title, since })
-      .map(({ asked, approved, ...row }) => ({ ...row, inputs: [parseJson(asked), parseJson(approved)] }));
+      .map(({ asked, approved, outcome, ...row }) => ({
+        ...row,
+        hasFailed: outcome === 'failed',
+        inputs: [parseJson(asked), parseJson(approved)],
+      }));
   },
 
   /**

@@ -4,6 +4,7 @@ import type { Message } from '@norv/shared/records/message';
 import { OWNER_ID } from '@norv/shared/team/people';
 import { expect, test, vi } from 'vitest';
 import { testAgent } from '#db/store/testing.ts';
+import { changeCard } from '#services/announce.ts';
 import { workingChat } from '#services/chat-tools/testing.ts';
 import { distinctTitle } from './distinct-title.ts';
 
@@ -108,19 +109,32 @@ test('a first card whose call comes again does not say that it would run once mo
   expect([again(first?.id), again(second?.id)]).toEqual(open().map(({ card }) => card.title));
 });
 
-test.each<[string, number, object, object, object, string]>([
-  ['a payment made a day before', 1, service, service, {}, 'noch einmal wie am 30.12. · '],
-  ['one whose sum was changed', 1, service, service, { amount: 90 }, 'noch einmal wie am 30.12. · '],
-  ['the same payment of the month before', 30, service, service, {}, ''],
-  ['no order with another long text', 1, { ...service, order: 'Kranz\nWeiß' }, service, {}, ''],
-  ['no order of whatever lay in the cart', 1, {}, {}, {}, ''],
-])('a payment asked for again names %s', async (_case, days, earlier, later, change, mark) => {
+const AGAIN = 'noch einmal wie am 30.12. · ';
+
+test.each<{
+  name: string;
+  days?: number;
+  earlier?: object;
+  later?: object;
+  change?: object;
+  outcome?: 'failed';
+  mark?: string;
+}>([
+  { name: 'a payment made a day before', mark: AGAIN },
+  { name: 'one whose sum was changed', change: { amount: 90 }, mark: AGAIN },
+  { name: 'one that met an error', outcome: 'failed', mark: 'noch einmal nach dem Fehler vom 30.12. · ' },
+  { name: 'not the same payment of the month before', days: 30 },
+  { name: 'no order with another long text', earlier: { ...service, order: 'Kranz\nWeiß' } },
+  { name: 'no order of whatever lay in the cart', earlier: {}, later: {} },
+])('a payment asked for again names $name', async (payment) => {
+  const { days = 1, earlier = service, later = service, change, outcome, mark = '' } = payment;
   const { engine, clock, call, open, titles } = await waitingFor('pay', [earlier]);
   const { store } = engine;
-  const [first] = open();
+  const id = open()[0]?.id ?? '';
   const decision = { decision: 'approve', input: { ...earlier, ...change } } as const;
-  engine.tasks.decideApproval(first?.id ?? '', decision, { kind: 'human', userId: OWNER_ID });
-  await vi.waitFor(() => expect(store.approval(first?.card.approvalId ?? '')?.consumed).toBe(true));
+  engine.tasks.decideApproval(id, decision, { kind: 'human', userId: OWNER_ID });
+  await vi.waitFor(() => expect(store.approval(open()[0]?.card.approvalId ?? '')?.consumed).toBe(true));
+  if (outcome) changeCard(engine, id, { ...open()[0]!.card, outcome });
   const sql = 'UPDATE approvals SET decided = ?';
   store.db.prepare(sql).run('2026-12-30T12:00:00.000Z');
   clock.now = new Date(Date.parse('2026-12-30T12:00:00.000Z') + days * 24 * 60 * 60_000);

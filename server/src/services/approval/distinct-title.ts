@@ -47,11 +47,14 @@ export function distinctTitle(
     repetition = hasSameArguments(stored, card.input) ? AGAIN : repetition || OTHER_CONTENT;
   }
   const paid = earlierPayment(engine, chatId, call);
-  if (paid) repetition = `${AGAIN} wie am ${dayTimeText(new Date(paid.decided)).split(',')[0]}`;
+  if (paid) {
+    const day = dayTimeText(new Date(paid.decided)).split(',')[0];
+    repetition = `${AGAIN} ${paid.hasFailed ? 'nach dem Fehler vom' : 'wie am'} ${day}`;
+  }
   return [...own, repetition, title].filter(Boolean).join(' · ');
 }
 
-/** The latest payment like this one that was approved in a chat of the same person. */
+/** The latest payment like this one that was approved in a chat of the same person, if possible one without an error. */
 function earlierPayment(
   { store, now }: Pick<Engine, 'store' | 'now'>,
   chatId: string,
@@ -60,10 +63,11 @@ function earlierPayment(
   // A call without arguments orders whatever lies in a cart.
   if (!showsArguments(preview) || hasSameArguments(stored, {})) return undefined;
   const since = new Date(now().getTime() - PAYMENT_DAYS * 24 * 60 * 60_000).toISOString();
-  return store
+  const payments = store
     .approvedPayments(tool, title, since)
     .filter(({ inputs }) => inputs.some((input) => hasSameArguments(stored, input)))
-    .find((paid) => isSamePerson(store, paid.chatId, chatId));
+    .filter((paid) => isSamePerson(store, paid.chatId, chatId));
+  return payments.find(({ hasFailed }) => !hasFailed) ?? payments[0];
 }
 
 /** Whether the cards of both chats wait for one person. A round of several people only shows what happens in it. */

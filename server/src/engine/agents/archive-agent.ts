@@ -12,7 +12,6 @@ import { attempt } from '#db/attempt.ts';
 import { changeCard } from '#services/announce.ts';
 import { computerKey, roundComputerKey } from '#services/computers/keys.ts';
 import {
-  countedOnly,
   type Ending,
   endingWithAgent,
   endWork,
@@ -21,6 +20,7 @@ import {
   tasksByPerson,
   tellOfLosses,
   unreadByPerson,
+  withoutSecrets,
 } from '../chats/losses.ts';
 import { afterStoppedTurns } from '../chats/queue.ts';
 import type { Engine } from '../index.ts';
@@ -56,29 +56,24 @@ export async function archiveAgent(
   const chatId = store.chatForAgent(agentId, OWNER_ID)?.id ?? null;
 
   const ending = endingWithAgent(engine, agentId);
-  const lost = lossesByPerson(engine, ending);
+  const named = withoutSecrets(engine, ending);
+  const lost = lossesByPerson(engine, named);
   const unread = unreadByPerson(engine, store.chatIdsForAgent(agentId));
   // The agent's promises end before its turns are stopped. Otherwise people would read that they have stopped the
   // reminder that the agent is just writing.
   endWork(engine, { ...NOTHING, promises: ending.promises }, goneText(agent));
   engine.waiting.release(agentId);
   const stoppedChats = stopTurns(engine, agentId);
-  const tasks = tasksByPerson(engine, ending);
+  const tasks = tasksByPerson(engine, named);
   const ended = endAgent(engine, agent, ending);
   const archive = moveAway(engine, agent);
   store.audit('human', 'agent.archived', agentId, { name: agent.name, archive });
   engine.emit({ type: 'agent.removed', agentId, chatId });
   if (agent.visibility !== 'private') {
     const more = (person: string) => filesStay(engine, agent, person);
-    // The CEO must not read in its conversations what an incognito agent has worked on.
-    const losses = agent.incognito
-      ? {
-          lost: countedOnly(lost, 'Zusage, Routine oder Antwort', 'Zusagen, Routinen und Antworten'),
-          tasks: countedOnly(tasks, 'Auftrag', 'Aufträge'),
-          unread: countedOnly(unread, 'Nachricht', 'Nachrichten'),
-        }
-      : { lost, tasks, unread };
-    attempt('Verlorenes melden', () => tellOfLosses(engine, goneText(agent), by, { ...losses, more }));
+    attempt('Verlorenes melden', () =>
+      tellOfLosses(engine, goneText(agent), by, { lost, tasks, unread, more }),
+    );
   }
   attempt('Aus Projekten nehmen', () => engine.projects.sync({ commitAs: null }));
   for (const taskId of ended) attempt('Auftragsende melden', () => engine.taskEnded(taskId));

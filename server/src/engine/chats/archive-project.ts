@@ -54,7 +54,7 @@ export async function archiveProject(
     const hidden = chats.filter(({ type }) => type === 'direct').map(({ id }) => id);
     const unread = unreadByPerson(engine, hidden);
     const lost = lossesByPerson(engine, withoutSecrets(engine, pauses));
-    const ended = lossesByPerson(engine, ends);
+    const ended = lossesByPerson(engine, withoutSecrets(engine, ends));
     const people = chats.flatMap(({ userId = OWNER_ID }) => (ended.has(userId) ? [] : userId));
     tellOfLosses(engine, what, by, { lost, unread, people, isForAWhile: true });
     tellOfLosses(engine, what, by, { lost: ended });

@@ -201,6 +201,10 @@ it('the CEO reads neither the unread words of an incognito agent nor what it wor
   const round = testRound(store, ben, [anna], [paula.id]);
   promise(round, 'Scheidung');
   testTask(store, paula.id, round, { requestedBy: anna });
+  const place = { agentId: paula.id, chatId: round };
+  store.createArtifact({ ...place, id: 'art_1', kind: 'html', title: 'Scheidung', path: '/1', bytes: 1 });
+  engine.live.enable('art_1', { datasets: {} });
+  engine.waiting.add({ cause: 'artifact', ref: 'art_1', text: 'Los', ...place }, { isNeeded: false });
   const created = '2026-01-01T07:00:00.000Z';
   for (const chatId of [chat.id, round]) {
     putMessage(store, chatId, {
@@ -215,7 +219,7 @@ it('the CEO reads neither the unread words of an incognito agent nor what it wor
   const unread = 'Ungelesen war noch: eine Nachricht von Paula (Do., 01.01., 08:00).';
   expect(told(anna)).toEqual([
     `Ben hat das Projekt „${store.project(project)?.name}“ archiviert. Solange ruht: Routine „inkognito“ (täglich 08:00). ${unread}`,
-    `Die Runde „${store.chat(round)?.title}“ wurde gelöscht. Abgebrochen: „inkognito“. Das kommt nicht mehr: „inkognito“ (Fr., 02.01., 09:00), Routine „inkognito“ (täglich 08:00). ${unread}`,
+    `Die Runde „${store.chat(round)?.title}“ wurde gelöscht. Abgebrochen: „inkognito“. Das kommt nicht mehr: „inkognito“ (Fr., 02.01., 09:00), Routine „inkognito“ (täglich 08:00), neue Daten der Live-Seite „inkognito“, 1 Anstoß von „inkognito“. ${unread}`,
   ]);
 });
 
@@ -225,7 +229,7 @@ it('nobody reads in a conversation with the CEO what an incognito agent has prom
   store.setAgentIncognito(paula.id, true);
   await archiveAgent(engine, paula.id, OWNER_ID);
   expect(told(anna)).toEqual([
-    'Paula wurde gelöscht. Das kommt nicht mehr: 2 Zusagen, Routinen und Antworten.',
+    'Paula wurde gelöscht. Das kommt nicht mehr: „inkognito“ (Fr., 02.01., 09:00), Routine „inkognito“ (täglich 08:00).',
   ]);
 });
 

@@ -53,6 +53,11 @@ interface Unanswered {
   text: string;
 }
 
+/** A waiting turn with the title of its approved action or live page, in quotes. Empty if it has neither. */
+interface WaitingWork extends WaitingTurn {
+  title: string;
+}
+
 export interface Ending {
   tasks: readonly TaskHead[];
   missions: readonly Mission[];
@@ -66,7 +71,7 @@ export interface Ending {
   pageRules: readonly PageRule[];
   /** Live pages that stay, and lose the read-only links of a person. */
   links: readonly Artifact[];
-  waiting: readonly WaitingTurn[];
+  waiting: readonly WaitingWork[];
   /** The open approval cards. Nobody carries out their actions any more. */
   cards: readonly Message[];
   answers: readonly Unanswered[];
@@ -117,7 +122,7 @@ export function pausingWithAgent(
     const page = isOrder(entry) && live.findLive(entry.ref);
     return page && waitingWorker(live, page, entry, live.team(page, agentId)).reason !== null;
   });
-  return { ...NOTHING, pageRules, waiting: orders };
+  return { ...NOTHING, pageRules, waiting: withTitles(store, orders) };
 }
 
 /**
@@ -180,8 +185,9 @@ export function partingFromProjects(
   const chatIds = store.chatsInProject(projectIds, null).map(({ id }) => id);
   const { routines } = workThat(engine, ({ chatId }) => chatId !== null && chatIds.includes(chatId));
   const pages = store.liveArtifacts().filter(({ id }) => isHere(id));
+  const orders = waiting.of({ cause: 'trigger' }).filter(({ ref }) => isHere(ref));
   return {
-    ends: { ...NOTHING, waiting: waiting.of({ cause: 'trigger' }).filter(({ ref }) => isHere(ref)) },
+    ends: { ...NOTHING, waiting: withTitles(store, orders) },
     pauses: {
       ...NOTHING,
       routines: routines.filter(({ status }) => status === 'active'),
@@ -227,10 +233,18 @@ function workThat(
     tasks: store.unfinishedTaskHeads().filter(isOver),
     promises: store.commitments({ status: 'open' }).filter(isOver),
     routines: store.routines().filter((routine) => routine.status !== 'ended' && isOver(routine)),
-    waiting: waiting.of({}).filter(isOver),
+    waiting: withTitles(store, waiting.of({}).filter(isOver)),
     cards: store.openCards(null, 'approval').filter(isOver),
     answers: unanswered(engine).filter(isOver),
   };
+}
+
+function withTitles(store: Engine['store'], entries: readonly WaitingTurn[]): WaitingWork[] {
+  return entries.map((entry) => {
+    const page = isOrder(entry) ? store.artifact(entry.ref) : null;
+    const [title = ''] = page ? [`„${page.title}“`] : titlesOf({ store }, [entry]);
+    return { ...entry, title };
+  });
 }
 
 function unanswered({ starting, store, waiting }: LossEngine): Unanswered[] {
@@ -314,7 +328,7 @@ function listed(engine: LossEngine, ending: Ending, asker: string): Loss[] {
     name: `„${title}“`,
   });
   const isUsed = (page: Artifact) => outsideAccess(store, page).length > 0;
-  const approved = waiting.filter(({ cause }) => cause === 'card');
+  const approved = waiting.filter(({ cause, title }) => cause === 'card' && title);
   return [
     ...loss('task', tasks.map(titled)),
     ...loss(
@@ -335,7 +349,7 @@ function listed(engine: LossEngine, ending: Ending, asker: string): Loss[] {
     ),
     ...loss(
       'approved',
-      approved.flatMap((entry) => titlesOf(engine, [entry]).map((name) => ({ chatId: entry.chatId, name }))),
+      approved.map(({ chatId, title }) => ({ chatId, name: title })),
     ),
     ...loss(
       'undecided',
@@ -343,9 +357,7 @@ function listed(engine: LossEngine, ending: Ending, asker: string): Loss[] {
     ),
     ...loss(
       'order',
-      waiting
-        .filter(isOrder)
-        .map(({ chatId, ref }) => titled({ chatId, title: store.artifact(ref)?.title ?? '' })),
+      waiting.filter(isOrder).map(({ chatId, title }) => ({ chatId, name: title })),
     ),
     ...loss(
       'answer',
@@ -391,16 +403,15 @@ export function lossesByPerson(engine: LossEngine, ending: Ending): Map<string, 
   for (const { chatId, text } of ending.answers) add(chatId, `Antwort auf „${text}“`);
   for (const { chatId, label } of ending.pageRules) add(chatId, `Trigger „${label}“`);
   for (const page of ending.pages) add(page.chatId, `neue Daten der Live-Seite „${page.title}“`);
-  const pages = new Map<string, WaitingTurn[]>();
+  const pages = new Map<string, WaitingWork[]>();
   for (const entry of ending.waiting) {
-    if (entry.cause === 'card') for (const title of titlesOf(engine, [entry])) add(entry.chatId, title);
+    if (entry.cause === 'card' && entry.title) add(entry.chatId, entry.title);
     if (!isOrder(entry)) continue;
     const key = `${entry.chatId} ${entry.ref}`;
     pages.set(key, [...(pages.get(key) ?? []), entry]);
   }
   for (const [first, ...others] of pages.values()) {
-    const title = first && engine.store.artifact(first.ref)?.title;
-    if (title) add(first.chatId, `${counted(others.length + 1, 'Anstoß', 'Anstöße')} von „${title}“`);
+    if (first) add(first.chatId, `${counted(others.length + 1, 'Anstoß', 'Anstöße')} von ${first.title}`);
   }
   return lost;
 }
@@ -425,6 +436,11 @@ export function withoutSecrets({ store, memory }: Pick<Engine, 'store' | 'memory
       message.card?.type === 'approval' && memory.incognito(message.agentId)
         ? { ...message, card: { ...message.card, title: HIDDEN } }
         : message,
+    ),
+    waiting: ending.waiting.map((entry) =>
+      entry.title && memory.incognito(store.artifact(entry.ref)?.agentId ?? entry.agentId)
+        ? { ...entry, title: `„${HIDDEN}“` }
+        : entry,
     ),
     pageRules: ending.pageRules.map((rule) =>
       memory.incognito(store.artifact(rule.artifactId)?.agentId ?? null) ? { ...rule, label: HIDDEN } : rule,
@@ -479,15 +495,6 @@ export function unreadByPerson(
     }
   }
   return unread;
-}
-
-/** Replaces the words by their number. */
-export function countedOnly(
-  lost: ReadonlyMap<string, readonly string[]>,
-  one: string,
-  many: string,
-): Map<string, string[]> {
-  return new Map([...lost].map(([person, { length }]) => [person, [counted(length, one, many)]]));
 }
 
 /**

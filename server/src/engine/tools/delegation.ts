@@ -49,8 +49,8 @@ export function delegationRefusal(
 }
 
 /**
- * Paused and blocked tasks are not counted, because they could otherwise prevent new ones for ever. Steps of missions are
- * not counted either. Tasks that wait for the person are named: nobody else can end that.
+ * Paused and blocked tasks are not counted, because they could otherwise prevent new ones for ever. Steps of missions
+ * are not counted either. Tasks that wait for the person are named: nobody else can end that.
  */
 function countRefusal(
   { store, missions }: Engine,

@@ -158,8 +158,8 @@ export class LiveArtifacts {
   // The artifact and its agents
 
   /**
-   * Returns the artifact with its schema. Throws 404 if it does not exist, and 409 if it is not live or `version`, which
-   * a person has used, is not the current one.
+   * Returns the artifact with its schema. Throws 404 if it does not exist, and 409 if it is not live or if `version`,
+   * which a person has used, is not the current one.
    */
   artifact(artifactId: string, version?: number): LiveArtifact {
     const artifact = this.engine.store.artifact(artifactId);

@@ -40,7 +40,7 @@ test.each<[Effect, string]>([
      create_event termin_anlegen update_user add_book remove_background generate_image submit_draft
      anzahl_setzen buchstaben_ersetzen entfernung_setzen listenpreis_aendern separate_pages
      create_list add_task_to_list clear_list cancel_transactions listingCancel liste_leeren liste_freigeben teile_liste
-     write_query write_list refresh_view trigger_download
+     write_query query_ausfuehren write_list refresh_view trigger_download
      copy_list unsubscribe_from_list
      sign_in find_and_replace find_replace list_update get_or_create_contact getraenke_liefern getraenkelieferung end_listing postfach_leeren`,
   ],

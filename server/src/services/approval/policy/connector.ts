@@ -242,7 +242,7 @@ const OTHER_VERBS = wordList(
 const GERMAN_CHANGING_VERBS = new RegExp(
   `^(?:${[
     'loesch|leer|entfern|verwerf|kuendig|stornier|veroeffentlich|(?:ver)?(?:send|schick)',
-    '(?:ab|ein|frei)?schalt|(?:auf|frei)geb|start|reservier|liefer',
+    '(?:ab|ein|frei)?schalt|(?:auf|frei)geb|start|ausfuehr|reservier|liefer',
     '(?:be|aus|ein|zurueck)zahl|ueberweis|begleich|erstatt|(?:ab|nach)?bestell|(?:ab|um|ver)?buch|(?:ein|ver)?kauf',
     'erstell|anleg|aender|aktualisier|bearbeit|eintrag|hinzufueg|speicher|schreib|setz|verschieb|umbenenn|markier|zuweis',
   ].join('|')})(?:e|e?n)$`,

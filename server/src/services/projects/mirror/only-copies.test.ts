@@ -386,7 +386,7 @@ test('without a working git on the laptop no file arrives, and what an earlier r
 });
 
 test('an agent’s work waits until a rebase on the laptop is over, and its chat reads that it has arrived', async () => {
-  const { app, sync, mirror, inMirror, onDevice, mirrorHas, engine } = mirrored({ 'a.txt': '0' });
+  const { app, sync, mirror, inMirror, onDevice, mirrorHas, engine, device } = mirrored({ 'a.txt': '0' });
   const { chat, agent } = testAgent(engine.store);
   const taskId = testTask(engine.store, agent.id, chat.id);
   git(app, 'init', '-q', '-b', 'main');
@@ -413,6 +413,13 @@ test('an agent’s work waits until a rebase on the laptop is over, and its chat
   expect(engine.store.messages(chat.id).map(({ text }) => text)).toEqual([
     'Nachgetragen: 1 Datei in MacBook zurückgeschrieben.',
   ]);
+
+  // In the mirror, too, the rebase is over, so what waits for the closed laptop can be committed there.
+  device.closed = true;
+  writeFiles(inMirror, { 'nacht.md': 'night' });
+  await mirror.afterRun(ID, taskId);
+  git(inMirror, 'clean', '-fdq');
+  expect(mirrorHas('nacht.md')).toBe('night');
 });
 
 test('a chat reads once that its files did not arrive when the laptop came back, and then that they have', async () => {

@@ -8,12 +8,14 @@ import { basename, dirname, join } from 'node:path';
 import { Slices } from '#base/async/slices.ts';
 import { grantTree } from '#base/files/container-access.ts';
 import { git } from '#base/git/run.ts';
+import { REBASE } from '#base/git/unfinished.ts';
 import {
   foldName,
   mkdirSafely,
   moveIntoSafely,
   readDirSafely,
   removeSafely,
+  rmdirSafely,
   statusOf,
   unlinkSafely,
 } from '#base/safe-fs/index.ts';
@@ -28,6 +30,9 @@ const GIT_DIR = '.git';
 
 /** Git recognises no repository without these folders, and empty ones are in no manifest. */
 const NEEDED_FOLDERS = [['objects'], ['refs', 'heads'], ['refs', 'tags']];
+
+/** With one of these folders, even an empty one, git believes that a rebase or a cherry-pick is still open. */
+const OPERATION_FOLDERS = [...REBASE, 'sequencer'];
 
 interface Places {
   node: FolderRequests;
@@ -66,6 +71,7 @@ export async function pullRepository({ node, folder, mirror, staging }: Places):
     if (isWrong && !unlinkSafely(mirror, inGit(path))) isComplete = false;
     await slices.pause();
   }
+  for (const name of OPERATION_FOLDERS) rmdirSafely(mirror, inGit(name));
 
   const wanted: string[] = [];
   for (const [path, entry] of remote) {

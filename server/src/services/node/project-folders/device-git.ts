@@ -29,6 +29,9 @@ export const NORV_BRANCH = /^norv\/[\w.-]{1,80}$/;
  */
 const KEEP_IGNORED = '--no-overwrite-ignore';
 
+/** Git's line for a tracked file. Submodules are left out, because this repository has none of their files. */
+const TRACKED_FILE = /^H (?!160000)\d+ \w+ \d\t(.+)$/s;
+
 const OPTIONS = ['core.fsmonitor=false', 'core.hooksPath=/dev/null', 'core.pager=cat'];
 const MAX_OUTPUT = 16 * 1024 * 1024;
 const TIMEOUT_MS = 15_000;
@@ -94,14 +97,12 @@ export async function committedFiles(
 ): Promise<ReadonlySet<string>> {
   if (!existsSync(join(folder, '.git'))) return new Set();
   const [tracked, changed] = await Promise.all([
-    ask(['ls-files', '-v', '-z']),
+    ask(['ls-files', '-v', '--stage', '-z']),
     // Git would otherwise obey the settings of submodules, which agents may have created.
     ask(['status', '--porcelain', '-z', '--untracked-files=no', '--no-renames', '--ignore-submodules=all']),
   ]);
   if (tracked === null || changed === null) return new Set();
-  const committed = new Set(
-    tracked.split('\0').flatMap((line) => (line.startsWith('H ') ? line.slice(2) : [])),
-  );
+  const committed = new Set(tracked.split('\0').flatMap((line) => TRACKED_FILE.exec(line)?.[1] ?? []));
   for (const line of changed.split('\0')) committed.delete(line.slice(3));
   return committed;
 }

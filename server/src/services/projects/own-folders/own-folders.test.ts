@@ -127,6 +127,18 @@ test('git clean and a restored commit take nothing that only the folder had', as
   expect(Object.keys(kept())).toHaveLength(3);
 });
 
+test('what a person has not committed in a submodule is kept, too', async () => {
+  const { folder, work, write, kept } = ownFolder({ 'lib/a.js': 'committed' });
+  for (const repository of [join(folder, 'lib'), folder]) {
+    git(repository, 'init', '-q');
+    git(repository, 'add', '.');
+    git(repository, 'commit', '-qm', 'first');
+  }
+  write('lib/a.js', 'not committed');
+  await work(() => git(join(folder, 'lib'), 'checkout', '-q', '.'));
+  expect(kept()).toEqual({ 'lib/a.js': 'not committed' });
+});
+
 test('git starts no program that an agent has put into the settings of a folder', async () => {
   const { folder, work, write } = ownFolder({ 'a.js': 'committed' });
   git(folder, 'init', '-q');

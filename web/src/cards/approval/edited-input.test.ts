@@ -52,6 +52,8 @@ test('a thousand from which a person removes a zero, or to which they add one, i
   }
   expect(typed('amount', 12500, '1250.50')).toBe(1250.5);
   expect(typed('amount', 950, '12.50')).toBe(12.5);
+  // This field shows the app's own notation, in which the point is a decimal one.
+  expect(typed('deposit', '1250.00', '125.00')).toBe('125.00');
 });
 
 test('the sum of an amount with its currency is changed like any other', () => {

@@ -348,8 +348,9 @@ function readNumber(kind: ArgumentKind, original: unknown, text: string, unit: s
       return { problem: 'Drei Stellen nach dem Komma sind nicht eindeutig. Schreib „1250“ oder „1,25“.' };
     }
     if (typed.size < 0 && !(before && before.size < 0)) return { problem: 'Schreib den Betrag ohne Minus.' };
-    // The field shows "12.500". If a person removes or adds a zero there, the point still stands for thousands.
-    const hadThousands = before !== null && Math.abs(before.size) >= 1000;
+    // The field of an amount shows "12.500". If a person removes or adds a zero there, the point still stands for
+    // thousands.
+    const hadThousands = kind === 'amount' && before !== null && Math.abs(before.size) >= 1000;
     if (hadThousands && /^\D?\d{1,3}\.(?!\d{3}$)\d+$/.test(typed.number)) {
       return { problem: 'Der Punkt ist hier nicht eindeutig. Schreib „1250“ oder „12,50“.' };
     }

@@ -13,10 +13,12 @@ const ORDER = 'Leg die Rechnung von Müller an, danke, tschüss!';
 async function calling({
   query = '',
   busy,
+  fails = () => false,
   ...options
-}: CallTestOptions & { query?: string; busy?: Promise<void> } = {}) {
+}: CallTestOptions & { query?: string; busy?: Promise<void>; fails?: () => boolean } = {}) {
   const done: string[] = [];
   const script: MockScript = async ({ input, norv, say }) => {
+    if (fails()) throw new Error('kaputt');
     say('Mach ich. ');
     await sleep(500);
     const answer = await norv('recall', { question: 'Müller' });
@@ -78,17 +80,33 @@ it.each<[when: string, wait: (setup: Calling) => unknown, end: (setup: Calling) 
 });
 
 it('carries out after the call what could not begin during the call', async () => {
-  const { engine, phone, done, afterwards } = await calling();
+  let isBroken = true;
+  const { engine, phone, done, afterwards } = await calling({ fails: () => isBroken });
   const obstacle = vi.spyOn(engine, 'runObstacle').mockReturnValue('Claude-Limit bis 14:10.');
   phone.say('Such die Rechnung von Müller raus.');
   await phone.next('turn-end', ({ turn }) => turn === 1);
+  obstacle.mockRestore();
   phone.say('Und leg sie an.');
   await phone.next('turn-end', ({ turn }) => turn === 2);
-  obstacle.mockRestore();
+  isBroken = false;
   phone.send({ type: 'hang-up' });
   const chat = await afterwards();
   expect(done).toEqual(['Such die Rechnung von Müller raus. Und leg sie an.']);
   expect(chat[1]).toBe(`human: ${done[0]}`);
+});
+
+it('does not repeat an order that failed after the agent had begun', async () => {
+  const { phone, runtime, afterwards } = await calling({
+    script: async ({ norv }) => {
+      await norv('recall', { question: 'Müller' });
+      throw new Error('kaputt');
+    },
+  });
+  phone.say(ORDER);
+  await phone.next('turn-end', ({ turn }) => turn === 1);
+  phone.send({ type: 'hang-up' });
+  expect(await afterwards()).toEqual([expect.stringMatching(/^call: .*kaputt/s)]);
+  expect(runtime.runs).toHaveLength(1);
 });
 
 it('shows an answer that goes on while it is written, and the stop button ends it', async () => {

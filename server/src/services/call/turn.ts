@@ -108,7 +108,9 @@ export interface Turn {
   tokenMs: number | null;
   audioMs: number | null;
 
-  /** Whether an obstacle, such as the cost limit, kept the agent from beginning. The call has kept the question. */
+  /** Whether the agent has begun. */
+  wasRead: boolean;
+  /** Whether the turn has failed before that, for example at the cost limit. The call has kept its question. */
   isRefused: boolean;
   /** Whether the last sentence has been added. */
   closed: boolean;
@@ -172,6 +174,7 @@ export function newTurn({ holdUntil = null, ...values }: TurnValues): Turn {
     line: null,
     tokenMs: null,
     audioMs: null,
+    wasRead: false,
     isRefused: false,
     closed: false,
     isOver: false,

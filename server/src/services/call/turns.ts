@@ -75,7 +75,11 @@ export function startTurn(call: CallSession, start: TurnStart): void {
 
   const callTurn: CallTurn = {
     searchText: wakeUp ? wakeUp.text.slice(0, SEARCH_TEXT_MAX) : question,
-    ...(wakeUp && { wakeCall: true, onRead: wakeUp.onRead }),
+    ...(wakeUp && { wakeCall: true }),
+    onRead: () => {
+      turn.wasRead = true;
+      wakeUp?.onRead?.();
+    },
     ...(isQuickCall && { quickCall: true }),
     ...(typed && typed === question && { typed: true }),
     onDelta: (delta) => takeText(call, turn, turn.silence ? turn.silence.push(delta) : delta),
@@ -84,8 +88,7 @@ export function startTurn(call: CallSession, start: TurnStart): void {
       workEnded();
       settleWakeUp(call, turn, { kind: 'error', message });
       if (turn.isOver) return;
-      turn.isRefused = true;
-      keepQuestion(call, turn);
+      keepUnread(call, turn);
       call.send({ type: 'error', message });
       sayFailure(call, turn, message);
       finishTurn(call, turn, null);
@@ -196,6 +199,7 @@ function finishTurn(call: CallSession, turn: Turn, end: RunEnd | null): void {
   }
   showFailure(call, end);
   if (end?.type === 'error' && !isAborted(end)) {
+    keepUnread(call, turn);
     sayFailure(call, turn, `Das hat nicht geklappt: ${readableError(call.engine.store, end.message)}`);
   }
   const rest = turn.chunker.flush();
@@ -205,6 +209,13 @@ function finishTurn(call: CallSession, turn: Turn, end: RunEnd | null): void {
   if (said) turn.line = call.addLine({ role: 'agent', text: said });
   sendText(call, turn, said || turn.text, true);
   closeTurn(call, turn);
+}
+
+/** Keeps the question of a turn that has failed before the agent had begun, so that nothing is done twice. */
+function keepUnread(call: CallSession, turn: Turn): void {
+  if (turn.wasRead) return;
+  turn.isRefused = true;
+  keepQuestion(call, turn);
 }
 
 function showFailure(call: CallSession, end: RunEnd | null): void {

@@ -250,7 +250,7 @@ test('a watched folder is reported once after many changes, and not at all for i
   const { code, rootsFile } = device;
   mkdirSync(join(code, 'app/node_modules'), { recursive: true });
   const changed = vi.fn();
-  const watcher = new FolderWatcher(rootsFile, changed, 200);
+  const watcher = new FolderWatcher(rootsFile, changed, 500);
   try {
     await watcher.set(['~/code/app', '/etc', 7]);
     writeFiles(code, { 'app/node_modules/a.js': 'x', 'app/.norv/tasks/a': 'x', 'app/.DS_Store': 'x' });
@@ -259,8 +259,10 @@ test('a watched folder is reported once after many changes, and not at all for i
 
     for (let i = 0; i < 10; i++) writeFiles(code, { [`app/new/folder/${i}.txt`]: 'x' });
     await vi.waitFor(() => expect(changed).toHaveBeenCalledWith('~/code/app'), { timeout: 10_000 });
+    expect(changed.mock.calls).toEqual([['~/code/app', true], ['~/code/app']]);
+    changed.mockClear();
     writeFiles(code, { 'app/new/folder/1.txt': 'changed' });
-    await vi.waitFor(() => expect(changed).toHaveBeenCalledTimes(2), { timeout: 10_000 });
+    await vi.waitFor(() => expect(changed).toHaveBeenCalledWith('~/code/app'), { timeout: 10_000 });
   } finally {
     watcher.close();
   }
@@ -274,7 +276,7 @@ test('changes are reported while a log goes on growing, and after the folder was
   const growing = setInterval(() => writeFiles(code, { 'app/log': `${performance.now()}` }), 50);
   try {
     await watcher.set(['~/code/app']);
-    await vi.waitFor(() => expect(changed).toHaveBeenCalled(), { timeout: 20_000 });
+    await vi.waitFor(() => expect(changed).toHaveBeenCalledWith('~/code/app'), { timeout: 20_000 });
     clearInterval(growing);
 
     const reportAfter = async (work: () => void) => {
@@ -282,7 +284,7 @@ test('changes are reported while a log goes on growing, and after the folder was
       await new Promise((resolve) => setTimeout(resolve, 1_200));
       changed.mockClear();
       work();
-      await vi.waitFor(() => expect(changed).toHaveBeenCalled(), { timeout: 20_000 });
+      await vi.waitFor(() => expect(changed).toHaveBeenCalledWith('~/code/app'), { timeout: 20_000 });
     };
     await reportAfter(() => rmSync(join(code, 'app'), { recursive: true }));
     await reportAfter(() => writeFiles(code, { 'app/a.txt': 'x' }));

@@ -33,8 +33,6 @@ interface Watch {
   changedMs?: number;
   /** The time of the last reported commit or push, or of the beginning of the watch. */
   committedMs: number;
-  /** Whether the hub knows that the changes go on. */
-  isOngoing?: boolean;
   /** Set if the subscription may miss further changes. The next report replaces the subscription. */
   isIncomplete?: boolean;
 }
@@ -52,8 +50,8 @@ export class FolderWatcher {
 
   /**
    * Calls `onChange` with the name that the hub uses, after the folder's files have not changed for `quietMs`, but at
-   * the latest `reportMaxMs` after a change. If the changes go on for longer than `quietMs`, as while photos are
-   * copied, calls it with `isOngoing` before that.
+   * the latest `reportMaxMs` after a change. Already at the first change, calls it with `isOngoing`, because a person may
+   * save a price and ask an agent about it in the same second.
    */
   constructor(
     rootsFile: string,
@@ -120,13 +118,9 @@ export class FolderWatcher {
             ? path === top
             : type === 'create' && process.platform === 'linux' && isFolder(path),
         );
+      if (watch.changedMs === undefined) this.#onChange(folder, true);
       watch.changedMs ??= performance.now();
-      const changedForMs = performance.now() - watch.changedMs;
-      if (changedForMs > this.#quietMs && !watch.isOngoing) {
-        watch.isOngoing = true;
-        this.#onChange(folder, true);
-      }
-      const leftMs = this.#reportMaxMs - changedForMs;
+      const leftMs = this.#reportMaxMs - (performance.now() - watch.changedMs);
       this.#reportIn(Math.min(this.#quietMs, leftMs), folder, watch);
     }).catch(() => {
       // The folder is gone, or the system watches no more folders.
@@ -168,7 +162,6 @@ export class FolderWatcher {
 
   async #report(folder: string, watch: Watch): Promise<void> {
     delete watch.changedMs;
-    delete watch.isOngoing;
     watch.reportedMs = performance.now();
     const wasAway = watch.path === null;
     if (watch.isIncomplete) {

@@ -124,7 +124,7 @@ export class Mirror {
   readonly #changeTimers = new Map<string, NodeJS.Timeout>();
   /** The projects that were synced since their device connected, and since it last reported a change. */
   readonly #upToDate = new Set<string>();
-  /** The projects in whose folders a program goes on writing, so that other changes are reported late. */
+  /** The projects in whose folders files are changing, so that a sync may have missed the latest changes. */
   readonly #writing = new Set<string>();
   /** How many changes the devices have reported, by project. */
   readonly #reported = new Map<string, number>();
@@ -179,8 +179,8 @@ export class Mirror {
 
   /**
    * Fetches the device's newer files before an agent answers in a chat of the project, because it reads the mirror. On
-   * another disk, a colleague may have changed files without a report, and while a program goes on writing, the report
-   * comes late. While the sync takes longer than the answer can wait, the mirror does not count as current.
+   * another disk, a colleague may have changed files without a report. While the sync takes longer than the answer can
+   * wait, the mirror does not count as current.
    */
   async beforeTurn(projectId: string | null | undefined): Promise<void> {
     const project = projectId ? this.#project(projectId) : null;

@@ -581,21 +581,25 @@ test('an agent that answers in a chat reads what a colleague has just changed on
   expect(text).not.toMatch(/\d:\d\d/);
 });
 
-test('an agent that answers in a chat reads a price that was saved while photos are copied into the folder', async () => {
+test('an agent that answers in a chat reads a price that was saved just before, also while photos are copied', async () => {
   const { app, mirror, mirrorHas, device } = mirrored({ 'angebot.txt': '1.000 €' });
   const report = vi.fn((path: string, isOngoing?: boolean) =>
     mirror.macChanged(device.deviceId, path, isOngoing),
   );
   onTestFinished(device.reportChanges(report));
   await mirror.nodeConnected(device as unknown as NodeConnection);
+  writeFiles(app, { 'angebot.txt': '1.100 €' });
+  await vi.waitFor(() => expect(report).toHaveBeenCalledWith(app, true), { timeout: 20_000 });
+  await mirror.beforeTurn(ID);
+  expect(mirrorHas('angebot.txt')).toBe('1.100 €');
   let photos = 0;
   const copying = setInterval(() => writeFiles(app, { [`Fotos/${photos++}.jpg`]: 'x' }), 100);
   onTestFinished(() => clearInterval(copying));
-  await vi.waitFor(() => expect(report).toHaveBeenCalledWith(app, true), { timeout: 20_000 });
+  await vi.waitFor(() => expect(photos).toBeGreaterThan(20), { timeout: 20_000 });
   writeFiles(app, { 'angebot.txt': '1.250 €' });
   await mirror.beforeTurn(ID);
   expect(mirrorHas('angebot.txt')).toBe('1.250 €');
-  expect(report).toHaveBeenCalledTimes(1);
+  expect(report).toHaveBeenLastCalledWith(app, true);
 });
 
 test('a chat reads that nothing has arrived because the agent has added more than fits into the mirror', async () => {

@@ -167,6 +167,13 @@ test.each(['31.02.2031, 09:00', '17.01.31', 'morgen', '17.01.31, 25:00'])('"%s" 
   expect(typed('start', '2031-01-17T10:00', text)).toBeInstanceOf(Error);
 });
 
+test('a day in a list is changed as the field shows it, or as people write it', () => {
+  const days = ['2031-01-17', '2031-01-18'];
+  expect(typed('days', days, '2031-01-17, 2031-01-20')).toEqual(['2031-01-17', '2031-01-20']);
+  expect(typed('days', days, '2031-01-17, 20.1.31')).toEqual(['2031-01-17', '2031-01-20']);
+  expect(typed('days', days, '2031-01-17, 2031-02-31')).toBeInstanceOf(Error);
+});
+
 test('a weekday that does not fit the date is a problem, because either may be wrong', () => {
   for (const day of ['Mo., 17.01.31', 'Montag, 21.1.31']) {
     expect(typed('start', '2031-01-17T10:00', `${day}, 10:00`), day).toBeInstanceOf(Error);

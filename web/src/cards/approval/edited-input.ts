@@ -411,6 +411,8 @@ const MONTHS = ['jan', 'feb', 'mär', 'apr', 'mai', 'jun', 'jul', 'aug', 'sep', 
 
 /** "Fr., 17.01.31" and "17. Januar 2031" as "2031-01-17". Leaves out the weekday. Null for any other text. */
 function dayOf(text: string): string | null {
+  // The field of a list shows days as the app writes them.
+  if (/^\d{4}-\d\d-\d\d$/.test(text)) return text;
   const [, day = '', numeric, name = '', year = ''] =
     /^(?:[a-zäöü]+\.?,?\s+){0,2}(\d{1,2})\.\s?(?:(\d{1,2})\.|([a-zäöü]{3,9})\.?)\s?(\d{4}|\d\d)$/i.exec(
       text,

@@ -41,8 +41,8 @@ const FILES_TIMEOUT_MS = 10 * 60_000;
 const BUSY_LOOKS = 4;
 const BUSY_PAUSE_MS = 250;
 
-/** Returns the state of a folder's repository, or null if the folder has none. */
-export async function gitState(folder: string): Promise<GitState | null> {
+/** Returns the state of a folder's repository, or null if the folder has none. `wasBusy` is a recent `isBusy`. */
+export async function gitState(folder: string, wasBusy = false): Promise<GitState | null> {
   if (!existsSync(join(folder, '.git'))) return null;
   const [branch, head, upstream, status] = await Promise.all([
     run(folder, ['symbolic-ref', '--short', '-q', 'HEAD']),
@@ -65,7 +65,7 @@ export async function gitState(folder: string): Promise<GitState | null> {
     // Treat an unknown state as dirty, because a clean working copy may be replaced.
     dirty: status !== '',
     remote: withoutCredentials(url ?? ''),
-    busy: await isBusy(folder),
+    busy: wasBusy || (await isBusy(folder)),
   };
 }
 

@@ -5,7 +5,7 @@ import { dirname, join } from 'node:path';
 import { Slices } from '#base/async/slices.ts';
 import { statusOf } from '#base/safe-fs/index.ts';
 import { copyOpened, folderIdentity, type Manifest, manifest, pack, withStaging } from '../folders/index.ts';
-import { gitState } from './device-git.ts';
+import { gitState, isBusy } from './device-git.ts';
 import { homeProtection, isOnOtherDisk } from './home.ts';
 import { mirrorManifest, mirrorSkipped, openMirrorFile, safeRel } from './mirror-files.ts';
 import { isHomeFolder, resolveInside } from './roots.ts';
@@ -20,9 +20,11 @@ export async function deviceManifest(rootsFile: string, path: string): Promise<D
   const folder = resolveInside(rootsFile, path);
   const isHome = isHomeFolder(folder);
   const isProtected = homeProtection();
+  // During a short git command, some files would be listed as they were before it, and look changed by a person.
+  const wasBusy = !isHome && (await isBusy(folder));
   const [files, git] = await Promise.all([
     mirrorManifest(folder, { allowed: (at) => !isProtected(at), useGit: !isHome }),
-    isHome ? null : gitState(folder),
+    isHome ? null : gitState(folder, wasBusy),
   ]);
   const ignored = await ignoredElsewhere(folder, Object.keys(files));
   return {

@@ -6,6 +6,7 @@ import {
   mkdirSync,
   readdirSync,
   readFileSync,
+  rmSync,
   statSync,
   symlinkSync,
   truncateSync,
@@ -213,6 +214,19 @@ test('two versions of the same size and time have different hashes', async () =>
   const second = await mirrorManifest(app);
   expect(second['a.txt']?.slice(0, 2)).toEqual(first['a.txt']?.slice(0, 2));
   expect(second['a.txt']?.[2]).not.toBe(first['a.txt']?.[2]);
+});
+
+test('files are listed as they are after a git command that ends soon', async () => {
+  writeFiles(app, { 'a.txt': 'before' });
+  execFileSync('git', ['init', '-q', app]);
+  const lock = join(app, '.git/index.lock');
+  writeFileSync(lock, '');
+  const listed = deviceManifest(device.rootsFile, app);
+  setTimeout(() => {
+    writeFiles(app, { 'a.txt': 'after it' });
+    rmSync(lock);
+  }, 100);
+  expect((await listed).files['a.txt']?.[0]).toBe('after it'.length);
 });
 
 test.each(['..', '.', 'shop'])(

@@ -56,7 +56,7 @@ const FIRST: readonly string[] = [
 /** Names of what similar calls share: the account or the person that pays or sends, and the state before a change. */
 const SHARED =
   /^(?:(?:from|source|von|quell)_?(?:account|iban|konto|id)|(?:sender|debtor|payer|absender|auftraggeber|alte?[nrs]?|old)(?:[_ ]|$))|_(?:alt|old)$/;
-/** The longest text that stands before accounts and long lists. */
+/** The longest text that stands before sums, days, accounts and long lists. */
 const SHORT_MAX = 60;
 /** The longest quote. Longer ones are left out whole, because a part of a secret could not be masked any more. */
 const QUOTE_MAX = 160;
@@ -90,7 +90,10 @@ export function quotesOf(record: Fields, options: QuoteOptions = {}): Quote[] {
     plain.find(({ isWords }) => isWords) ??
     plain[0] ??
     quotes.find(({ kind, isWords }) => kind === 'rows' || (kind === 'text' && isWords));
-  return lead ? [lead, ...quotes.filter((quote) => quote !== lead)] : quotes;
+  // Lists cut long titles, and people have to see the sum or the day there. That of payments stands before their list.
+  const isLong = lead !== undefined && lead.kind !== 'rows' && lead.value.length > SHORT_MAX;
+  const first = isLong ? quotes.find(({ kind }) => /^(?:amount|time|day)$/.test(kind)) : undefined;
+  return [...new Set([first, lead, ...quotes])].filter((quote) => quote !== undefined);
 }
 
 function fitsTitle(text: string): boolean {

@@ -19,6 +19,7 @@ test.each<[unknown, string]>([
   ],
   [{ an: 'krause@x.de', betreff: 'Absage', id: 4712 }, 'krause@x.de · Absage · id 4712 — Bank: pay'],
   [{ recipient: 'Huth', title: 'Abschlag 2', total: 95 }, 'Huth · Summe 95 · Abschlag 2 — Bank: pay'],
+  [{ payee: 'Amt '.repeat(17).trim(), amount: 95 }, `Betrag 95 · ${'Amt '.repeat(17).trim()} — Bank: pay`],
   // Every other number, day and time stands behind the label that the card has for it.
   [{ summary: 'Zahnarzt', start: '2031-01-17T09:00' }, 'Zahnarzt · Beginn Fr., 17.01.31, 09:00 — Bank: pay'],
   [

@@ -61,6 +61,8 @@ test.each([
   ['In the smallest currency unit, no decimals', 'Cent'],
   ['Betrag in der kleinsten Währungseinheit', 'Cent'],
   ['Price (cents)', 'Cent'],
+  ['Amount, in the lowest denomination for the currency (e.g. pence in GBP, cents in EUR).', 'Cent'],
+  ['Betrag in ct', 'Cent'],
   ['Amount in US cents', 'Cent'],
   ['Integer cents', 'Cent'],
   ['Amount to charge (integer, cents)', 'Cent'],

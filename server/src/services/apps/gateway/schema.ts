@@ -35,11 +35,12 @@ const CENTS_NAME = /(?<!\bper )\bcents?\b|\b(?:smallest|minor)(?: (?:currency )?
  */
 const IN_CENTS = new RegExp(
   [
-    '\\b(?:in|as|als|anzahl|integer,?|total|(?:number|amount) of) (?:(?:whole|full|integer|ganzen|vollen) )?cents?\\b',
+    '\\b(?:in|as|als|anzahl|integer,?|total|(?:number|amount) of) ' +
+      '(?:(?:whole|full|integer|ganzen|vollen) )?(?:cents?|ct)\\b',
     '\\b(?:usd?|dollar|eur|euro)[ -]?cents?\\b',
-    '(?:^|[(:]) ?cents?(?:[),.;]|$)',
+    '(?:^|[(:]) ?(?:cents?|ct)(?:[),.;]|$)',
     '\\bcent-?betrag\\b',
-    '\\b(?:smallest|minor)[ -](?:\\w+ )?(?:unit|denomination)s?\\b',
+    '\\b(?:smallest|lowest|minor)[ -](?:\\w+ )?(?:unit|denomination)s?\\b',
     '\\bkleinste[nr]? (?:währungs)?einheit(?:en)?\\b',
   ].join('|'),
   'i',
@@ -47,7 +48,7 @@ const IN_CENTS = new RegExp(
 
 /** Words of a description that rule out cents, as in "in euros, not in cents". `IN_CENTS` would match them, too. */
 const NOT_IN_CENTS =
-  /\b(?:not|nicht|no|keine?|without|ohne|statt)\b[^,.;:(]{0,20}\b(?:cents?|smallest|minor|kleinste[nr]?)\b/gi;
+  /\b(?:not|nicht|no|keine?|without|ohne|statt)\b[^,.;:(]{0,20}\b(?:cents?|ct|smallest|lowest|minor|kleinste[nr]?)\b/gi;
 
 /** "Cent" if the tool takes this amount in cents, which only a description or the argument's name says. */
 export function amountUnit(schema: Fields, name: string): 'Cent' | undefined {

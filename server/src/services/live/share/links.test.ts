@@ -256,7 +256,9 @@ test('a link ends when it is revoked, when live is switched off, or when its cre
 test('everybody who writes on a page learns that strangers read it', async () => {
   const { live, share, store, id, chatId, create } = await linkScene({ a: {}, b: {}, intern: {} });
   const { linkId } = create(OWNER_ID, ['a']);
-  expect(live.contextText(id)).toMatch(/- a \([^)]*auch Fremde lesen hier mit/);
+  for (const text of [live.contextText(id), live.promptText(live.artifact(id).agentId, OWNER_ID)]) {
+    expect(text).toMatch(/\ba \([^)]*auch Fremde lesen hier mit/);
+  }
   expect(live.contextText(id)).not.toMatch(/- (b|intern) \([^)]*Fremde/);
 
   const round = testRound(store, OWNER_ID, [store.addUser('Mia')], []);

@@ -47,7 +47,8 @@ const olderText = (count: number): string =>
   'bei Summen dazu — du liest sie mit `artifact`, read: true und dataset';
 
 /** The hint for agents that customers may read a dataset, so that they write no internal remarks about them there. */
-const SHARED = 'auch Fremde lesen hier mit, über einen Nur-lesen-Link — nichts Internes hineinschreiben';
+export const SHARED =
+  'auch Fremde lesen hier mit, über einen Nur-lesen-Link — nichts Internes hineinschreiben';
 
 /** The hint for agents that their marks, such as "ordered", don't last where each call brings the whole list again. */
 const REPLACED =

@@ -3,6 +3,8 @@ import type { Principal } from '@norv/shared/team/people';
 import { cutWithEllipsis } from '@norv/shared/text';
 import { inertText } from '#prompts/result-block.ts';
 import type { LiveArtifacts } from '../index.ts';
+import { linkedDatasets } from '../share/links.ts';
+import { SHARED } from './context.ts';
 
 const DESCRIPTION_MAX_CHARS = 60;
 
@@ -14,8 +16,9 @@ export function promptText(live: LiveArtifacts, agentId: string, principal: Prin
     const { id, title, version, schema } = artifact;
     const maintainer = live.maintainer(artifact);
     const role = maintainer === agentId ? 'du pflegst' : `Pfleger ${inertText(live.agentName(maintainer))}`;
+    const shared = schema ? linkedDatasets(live.engine.store, { ...artifact, schema }) : [];
     const datasets = Object.entries(schema?.datasets ?? {}).map(([name, spec]) => {
-      const notes = datasetNotes(live, spec);
+      const notes = [...datasetNotes(live, spec), ...(shared.includes(name) ? [SHARED] : [])];
       return notes.length > 0 ? `${name} (${notes.join(', ')})` : name;
     });
     const data = datasets.length > 0 ? ` — Datensätze: ${datasets.join('; ')}` : '';

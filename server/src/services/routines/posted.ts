@@ -6,17 +6,16 @@ import { messageTimeText } from '#base/time/berlin-time.ts';
 import type { Store } from '#db/store/index.ts';
 import { indented, inertText, markNonce } from '#prompts/result-block.ts';
 
-/**
- * The beginning of a setting's key, before a chat's id. The value lists the chat's newest fixed messages. It has one
- * more than a prompt shows, which tells that older messages are missing.
- */
+/** The beginning of a setting's key, before a chat's id. The value lists the chat's newest fixed messages. */
 const POSTED = 'routine-posts:';
+/** The list is longer than what a prompt shows of it: the transcript of a round can have this many messages to mark. */
+const KEPT_MAX = 120;
 const POSTS_MAX = 30;
 const TEXT_MAX = 4000;
 
 /** Call in the transaction that stores the message. `fromOutside`: it holds values that a webhook has received. */
 export function notePosted(store: Store, chatId: string, messageId: string, fromOutside: boolean): void {
-  const posts = [...readPosts(store, chatId), { messageId, fromOutside }].slice(-POSTS_MAX - 1);
+  const posts = [...readPosts(store, chatId), { messageId, fromOutside }].slice(-KEPT_MAX);
   store.writeSetting(POSTED + chatId, JSON.stringify(posts));
 }
 

@@ -14,10 +14,14 @@ import {
 } from './text.ts';
 
 test.each([
-  ['Wo ist das Haus für Q3-Budget?', '"haus" OR "q3-budget" OR "q3" OR "budget"', '"haus" OR "q3-budget"'],
+  [
+    'Wo ist das Haus für Q3-Budget?',
+    '"haus" OR "q3-budget" OR "q3" OR "budget"',
+    '"haus" OR "häuse" OR "q3-budget"',
+  ],
   ['Hallo, danke! x', null, null],
   ['KI für Bücher.', '"ki" OR "bücher" OR "buecher" OR "kı"', '"bücher"'],
-  ['re-in-Form', '"re-in-form" OR "re" OR "form"', '"re-in-form"'],
+  ['re-in-Text', '"re-in-text" OR "re" OR "text"', '"re-in-text"'],
   ['8,50 € oder 412,50 €?', '"8,50" OR "412,50" OR "412"', '"412"'],
   ['"a" OR text:* NEAR(', '"text" OR "near"', '"text" OR "near"'],
 ])('searches for the content words of %s', (question, byWords, bySubstrings) => {

@@ -33,7 +33,7 @@ const STOP_WORDS = new Set(
   werde werden wie wieder wir wird wirst wo wollen wollte würde würden zu zum zur zwar zwischen
   wann warum weshalb wieso wieviel woher wohin wofür womit wem wen wessen müssen müsste müssten musste mussten darf
   dürfen durfte möchte möchten wurde wurden worden gewesen wäre wären hätte hätten konnte konnten könnten sollten
-  wollten seit wegen während
+  wollten seit wegen während ganz
   hallo hi hey danke bitte okay ok gut super klar genau
   a an and are as at be but by for from has have i in is it its of on or that the this to was we were what when where
   which who why will with you`.split(/\s+/),
@@ -143,16 +143,28 @@ export function isYear(term: string): boolean {
 /** The ending of a plural or another form, behind a stem that is long enough to stand for the word. */
 const ENDING = /(?<=.{5})(?:en|e|n|s)$/u;
 
+/** The vowel of a singular that becomes an umlaut in its plural, as in "Vertrag" and "Haus". */
+const CHANGING_VOWEL = /(?<=[b-df-hj-np-tv-zß]|^)[aou](?=u?[b-df-hj-np-tv-zß]{1,4}$)/;
+const UMLAUTS: Partial<Record<string, string>> = { a: 'ä', o: 'ö', u: 'ü' };
+
+/** The beginning of a plural that has an umlaut, with its "e". Without that, "Gefahr" would find each "ungefähr". */
+function pluralWithUmlaut(word: string): string[] {
+  if (word.length < 4 || !CHANGING_VOWEL.test(word)) return [];
+  return [`${word.replace(CHANGING_VOWEL, (letter) => UMLAUTS[letter] ?? letter)}e`];
+}
+
 /**
  * The quoted terms that the trigram index is asked for: the beginnings of the content words, from 3 letters on, without
- * the ending of a plural. "Verträge" then finds a "Mietvertrag". Other words keep their umlauts, or "Tür" would find
- * each "Reparatur".
+ * the ending of a plural. "Verträge" then finds a "Mietvertrag", and "Vertrag" finds "Mietverträge". Other words keep
+ * their umlauts, or "Tür" would find each "Reparatur".
  */
 export function trigramTerms(text: string): string[] {
   const terms = contentWords(text)
     .flatMap((word) => {
       const stem = word.replace(ENDING, '');
-      return stem === word ? [word] : [stem, folded(stem)];
+      const singular = stem === word ? [word] : [stem, folded(stem)];
+      // The "s" of "Kaufhaus" is no ending.
+      return [...singular, ...[stem, word].flatMap(pluralWithUmlaut)];
     })
     // A "schönen" becomes a "schon" when it loses its ending and its umlaut.
     .filter((word) => !STOP_WORDS.has(word))

@@ -91,6 +91,16 @@ test('without a model, a plural finds the words that have its singular in them, 
   expect(await find('Tür für die schönen Räume', OWNER_ID, modes)).toEqual([]);
 });
 
+test('without a model, a singular finds the plurals that have an umlaut', async () => {
+  const { store, turn, find } = memoryScene({ daemonOptions: { memory: { embedder: null } } });
+  const { chat } = testAgent(store);
+  turn(chat, 'Was endet im Juni?', 'Zwei Mietverträge, und die Kaufhäuser zahlen ungefähr 412 €.');
+  for (const question of ['Mietvertrag', 'Vertrag', 'Kaufhaus']) {
+    expect(await find(question, OWNER_ID, { mode: 'hybrid' }), question).toHaveLength(1);
+  }
+  expect(await find('Gefahr', OWNER_ID, { mode: 'hybrid' })).toEqual([]);
+});
+
 test('a year beside other words finds the texts that name it, but not all texts of that year', async () => {
   const { store, turn, find } = memoryScene({ daemonOptions: { memory: { embedder: null } } });
   const { chat } = testAgent(store);

@@ -327,7 +327,9 @@ test('from version 78 on, remembered permissions for an app name the account tha
       INSERT INTO connections (id, workspace_id, slug, name, transport, created, updated)
         VALUES ('app_1', 'ws_1', 'gmail', '', 'http', '', ''), ('app_2', 'ws_1', 'gmail-arbeit', '', 'http', '', '');
       INSERT INTO oauth_sessions (connection_id, workspace_id, issuer, token_endpoint, client_id, auth_method, account, signed_in)
-        VALUES ('app_1', 'ws_1', '', '', '', 'none', 'a@x.de', ''), ('app_2', 'ws_1', '', '', '', 'none', NULL, '');
+        VALUES ('app_1', 'ws_1', '', '', '', 'none', 'a@x.de', ''), ('app_2', 'ws_1', '', '', '', 'none', NULL, '2026-01-01');
+      INSERT INTO tools (id, connection_id, name, risk, effect, rule, schema_hash, first_seen, last_seen)
+        VALUES ('tol_1', 'app_1', 'a', 'write', '', 'allow', '', '', ''), ('tol_2', 'app_2', 'a', 'write', '', 'allow', '', '', '');
       INSERT INTO agent_grants (agent_id, key, label, created)
         VALUES ('agt_1', 'mcp__apps__gmail__send', 'Mail', ''), ('agt_1', '@usr_mia|mcp__apps__gmail__send', 'Mail', ''),
           ('agt_1', 'mcp__apps__gmail-arbeit__send', 'Mail', ''), ('agt_1', 'WebFetch', 'Netz', '');
@@ -340,6 +342,9 @@ test('from version 78 on, remembered permissions for an app name the account tha
       ['mcp__apps__gmail-arbeit__send', 'Mail'],
       ['WebFetch', 'Netz'],
     ]);
+    // The time of the sign-in stands for an account without a name.
+    const accounts = db.prepare('SELECT rule_account FROM tools ORDER BY id').pluck().all();
+    expect(accounts).toEqual(['a@x.de', '2026-01-01']);
   });
 });
 

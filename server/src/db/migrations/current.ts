@@ -601,4 +601,8 @@ export const CURRENT: readonly Migration[] = [
   DROP TABLE older_lists;`,
   // 92: the lists show notices about tasks. Earlier ones were left out, and most say why a task was blocked then.
   'UPDATE messages SET notice = 3 WHERE notice = 1 AND task_id IS NOT NULL;',
+  // 93: the account for which a tool may always run. Until now, this held for each account that signed in.
+  `ALTER TABLE tools ADD COLUMN rule_account TEXT;
+  UPDATE tools SET rule_account = coalesce(account, signed_in)
+    FROM oauth_sessions WHERE oauth_sessions.connection_id = tools.connection_id AND rule = 'allow';`,
 ];

@@ -118,6 +118,7 @@ CREATE TABLE tools (
   first_seen        TEXT NOT NULL,
   last_seen         TEXT NOT NULL,
   destructive_lock  INTEGER NOT NULL DEFAULT 0,
+  rule_account      TEXT,
   UNIQUE (connection_id, name)
 );
 

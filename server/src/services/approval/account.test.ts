@@ -2,8 +2,10 @@ import { OWNER_ID } from '@norv/shared/team/people';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { ConnectionLost, NotReached } from '#services/apps/client/errors.ts';
 import type { McpClient } from '#services/apps/client/index.ts';
+import { listConnectionTools } from '#services/apps/connections/records.ts';
 import { setAgentConnection } from '#services/apps/gateway/enablements.ts';
 import { SignInRequired } from '#services/apps/oauth/errors.ts';
+import { changeTool } from '#services/apps/tools/change.ts';
 import { syncCatalog } from '#services/apps/tools/listing.ts';
 import { signInAs, WRITING } from '#services/apps/tools/testing.ts';
 import { appsTools } from '#services/chat-tools/apps.ts';
@@ -28,7 +30,7 @@ function mailer(options: Parameters<typeof workingChat>[1] = {}) {
   return {
     ...chat,
     connectionId: id,
-    signIn: (account: string) =>
+    signIn: (account: string | null) =>
       store.db.prepare('UPDATE oauth_sessions SET account = ?, signed_in = signed_in || 1').run(account),
     send() {
       const classification = apps.classification(agent.id, 'gmail__send_message', MAIL, OWNER_ID);
@@ -70,6 +72,23 @@ test('a remembered permission is for the account that the card named', async () 
   chat.signIn(WORK);
   void chat.send();
   expect(chat.cards('approval')).toBe(2);
+});
+
+test('a tool that may always run asks for another account, also before its name is known', async () => {
+  const chat = mailer();
+  const { apps } = chat.engine;
+  vi.spyOn(apps, 'resolveAccount').mockResolvedValue();
+  const { call, invoke } = sender(chat, []);
+  const [tool] = listConnectionTools(apps, chat.connectionId);
+  changeTool(apps, tool?.id ?? '', { rule: 'allow' });
+  await call();
+  expect([invoke.mock.calls.length, chat.cards('approval')]).toEqual([1, 0]);
+  chat.signIn(null);
+  void call();
+  await vi.waitFor(() => expect(chat.cards('approval')).toBe(1));
+  apps.oauth.setAccount(chat.connectionId, PRIVATE);
+  await call();
+  expect([invoke.mock.calls.length, chat.cards('approval')]).toEqual([2, 1]);
 });
 
 test('an approval that was not used yet ends when the person is asked for another account', async () => {

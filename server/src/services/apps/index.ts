@@ -56,7 +56,7 @@ export type { NewConnection } from './connections/create.ts';
 export interface AppsWatcher {
   signInRequired(connectionId: string, reason: string): void;
   signedIn(connectionId: string): void;
-  /** Called when these people's "always" grants have ended, because nothing says which account is signed in now. */
+  /** Called when what these people had always allowed has ended, because another account may be signed in now. */
   grantsEnded(connection: Pick<ConnectionRow, 'name'>, people: Iterable<string>): void;
   /** Called when the row is gone. */
   removed(connection: Pick<ConnectionRow, 'id' | 'appId' | 'slug'>): void;

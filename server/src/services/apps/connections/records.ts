@@ -16,9 +16,21 @@ import type { ConnectionRow } from './rows.ts';
 const SHOWN_ARG_MAX = 80;
 const IN_IDS = 'connection_id IN (SELECT value FROM json_each(?))';
 
-/** The columns of the `tools` table under the names that `toTool` reads. */
+/**
+ * The account that is signed in to the connection of the tool `t`. Until its name is known, the time of the sign-in
+ * stands for it. Null without a sign-in.
+ */
+export const TOOL_ACCOUNT =
+  '(SELECT coalesce(account, signed_in) FROM oauth_sessions WHERE connection_id = t.connection_id)';
+
+/** The rule of the tool `t`. "allow" holds only for the account that was signed in when a person chose it. */
+export const TOOL_RULE = `
+  CASE WHEN t.rule = 'allow' AND t.rule_account IS NOT ${TOOL_ACCOUNT} THEN 'default' ELSE t.rule END`;
+
+/** The columns of the table `tools`, as `t`, under the names that `toTool` reads. */
 export const TOOL_COLUMNS = `
-  id, connection_id AS connectionId, name, title, description, risk, effect, effect_manual AS effectManual, rule,
+  id, connection_id AS connectionId, name, title, description, risk, effect, effect_manual AS effectManual,
+  ${TOOL_RULE} AS rule,
   status, quarantine_reason AS quarantineReason, first_seen AS firstSeen, last_seen AS lastSeen`;
 
 export type StoredTool = Omit<Tool, 'effectManual' | 'isUnclear'> & { effectManual: number };
@@ -87,7 +99,7 @@ export function listConnectionTools({ store, rows }: Apps, connectionId: string)
   const app = catalogApp(connection.appId);
   return statement<StoredTool & { hints: string }>(
     store.db,
-    `SELECT ${TOOL_COLUMNS}, annotations AS hints FROM tools WHERE connection_id = ? AND status != 'removed'
+    `SELECT ${TOOL_COLUMNS}, annotations AS hints FROM tools t WHERE connection_id = ? AND status != 'removed'
      ORDER BY status = 'quarantined' DESC, risk = 'read', name`,
   )
     .all(connection.id)

@@ -5,6 +5,7 @@ import { isOwner, memberOf, OWNER_ID } from '@norv/shared/team/people';
 import { cut } from '@norv/shared/text';
 import { attempt } from '#db/attempt.ts';
 import { grantOf } from '#db/grant-keys.ts';
+import { statement } from '#db/statements.ts';
 import type { Apps } from '../index.ts';
 import type { ConnectionRow } from './rows.ts';
 import { secretIdsOf } from './secrets.ts';
@@ -69,9 +70,14 @@ function prepareRevocation({ oauth }: Apps, row: ConnectionRow): (() => Promise<
   }
 }
 
-/** Takes back everybody's "always" grants for the connection's tools. Returns the people who had given any. */
-export function removeGrants({ store }: Apps, { slug }: ConnectionRow): Set<string> {
+/**
+ * Takes back everybody's "always" grants for the connection's tools, and the tools' own "allow" rules. Returns the
+ * people who had given any.
+ */
+export function removeGrants({ store }: Apps, { id, slug, userId }: ConnectionRow): Set<string> {
   const people = new Set<string>();
+  const rules = "UPDATE tools SET rule = 'default' WHERE connection_id = ? AND rule = 'allow'";
+  if (statement(store.db, rules).run(id).changes > 0) people.add(userId ?? OWNER_ID);
   for (const [agentId, grants] of store.grantsPerAgent()) {
     for (const { key: stored } of grants) {
       const { person, key } = grantOf(stored);

@@ -5,6 +5,8 @@ import { grantKeyFor } from '#db/grant-keys.ts';
 import { statement } from '#db/statements.ts';
 import { testAgent } from '#db/store/testing.ts';
 import { Apps, type NewConnection } from '../index.ts';
+import { changeTool } from '../tools/change.ts';
+import { syncCatalog } from '../tools/listing.ts';
 import { detectSignIn } from './detect.ts';
 import { listConnectionTools } from './records.ts';
 import { oauthCallback, oauthDeviceCheck, oauthStart, signOutOauth } from './sign-in.ts';
@@ -201,10 +203,27 @@ test('each sign-in counts as another account if the provider does not name it', 
   await signInAgain();
   const known = account();
   allow();
+  syncCatalog(apps, id, [{ name: 'send' }]);
+  const rule = () => listConnectionTools(apps, id)[0]?.rule;
+  changeTool(apps, listConnectionTools(apps, id)[0]?.id ?? '', { rule: 'allow' });
+  watcher.grantsEnded.mockClear();
   vi.setSystemTime(Date.now() + 2000);
   await signInAgain();
   expect([known, account()]).toEqual([known, known]);
   expect(store.grants(agent.id)).toHaveLength(2);
+  expect([rule(), watcher.grantsEnded.mock.calls]).toEqual(['allow', []]);
+
+  // What the tool may always do was allowed for the first account. The connection's person reads that it asks again.
+  const other = Buffer.from(JSON.stringify({ sub: 'u2' })).toString('base64url');
+  answers['/token'] = { access_token: `x.${other}.y` };
+  await signInAgain();
+  expect(rule()).toBe('default');
+  await vi.waitFor(() => expect(watcher.grantsEnded.mock.calls).toMatchObject([[{ id }, [OWNER_ID]]]));
+
+  // No name says whether this is the first account again.
+  answers['/token'] = { access_token: 'x' };
+  await signInAgain();
+  expect([rule(), watcher.grantsEnded.mock.lastCall?.[1]]).toEqual(['default', new Set([OWNER_ID, MIA])]);
 });
 
 test('the regular check looks up a missing account name only once', async () => {

@@ -5,15 +5,17 @@
 import { messageTimeText } from '@norv/shared/berlin-time';
 import { errorText } from '@norv/shared/errors';
 import type { Connection, OAuthDeviceCheck, OAuthStartResult } from '@norv/shared/records/apps';
-import { isOwner, memberOf } from '@norv/shared/team/people';
+import { isOwner, memberOf, OWNER_ID } from '@norv/shared/team/people';
 import { HttpError } from '#base/http-error.ts';
 import { memberSlots } from '#base/net-guard/index.ts';
 import { attempt } from '#db/attempt.ts';
 import { skipDuringOutage } from '#db/outage.ts';
+import { valueStatement } from '#db/statements.ts';
 import { catalogApp, targetOf } from '../catalog/index.ts';
 import type { Apps } from '../index.ts';
 import { defaultAppOf } from '../oauth/clients.ts';
-import { type OAuthReturn, type OAuthTarget, redirectUriOf } from '../oauth/index.ts';
+import { type OAuthReturn, type OAuthTarget, redirectUriOf, type SessionInfo } from '../oauth/index.ts';
+import { TOOL_RULE } from './records.ts';
 import { removeGrants } from './removal.ts';
 import type { ConnectionRow } from './rows.ts';
 import { bindingsSync, type OAuthClientInput, readOAuthClient, storeOAuthClient } from './secrets.ts';
@@ -50,14 +52,16 @@ export async function oauthDeviceCheck(
   connectionId: string,
 ): Promise<OAuthDeviceCheck & { connection: Connection | null }> {
   const target = oauthTarget(apps, connectionId);
+  const before = apps.oauth.session(connectionId);
   const check = await memberSlots.run(target.owner, () => apps.oauth.checkDevice(target));
-  return { ...check, connection: check.status === 'ok' ? afterLogin(apps, connectionId) : null };
+  return { ...check, connection: check.status === 'ok' ? afterLogin(apps, connectionId, before) : null };
 }
 
 /** Completes a sign-in when the browser returns from the provider. */
 export async function oauthCallback(apps: Apps, query: OAuthReturn): Promise<Connection> {
+  const before = apps.oauth.session(apps.oauth.connectionOf(query.state ?? null) ?? '');
   const { vid } = await apps.oauth.callback(query, (connectionId) => oauthTarget(apps, connectionId));
-  return afterLogin(apps, vid);
+  return afterLogin(apps, vid, before);
 }
 
 export async function signOutOauth(apps: Apps, connectionId: string): Promise<Connection> {
@@ -140,8 +144,11 @@ function oauthTarget(apps: Apps, connectionId: string): OAuthTarget {
   };
 }
 
-/** Updates the connection after a sign-in. The caller or the web interface then starts the connection check. */
-function afterLogin(apps: Apps, connectionId: string): Connection {
+/**
+ * Updates the connection after a sign-in. The caller or the web interface then starts the connection check. `before` is
+ * the sign-in that this one has replaced.
+ */
+function afterLogin(apps: Apps, connectionId: string, before: SessionInfo | null): Connection {
   bindingsSync(apps, apps.rows.get(connectionId));
   apps.pool.replaceClient(connectionId);
   apps.health(connectionId, 'unchecked', 'Angemeldet — wird getestet');
@@ -150,8 +157,22 @@ function afterLogin(apps: Apps, connectionId: string): Connection {
   nameUnknownAccount(apps, connectionId);
   // Not awaited, so that the browser's return does not wait for a slow provider.
   apps.accountLookups.add(connectionId);
-  void apps.resolveAccount(connectionId).finally(() => apps.accountLookups.delete(connectionId));
+  void apps.resolveAccount(connectionId).finally(() => {
+    apps.accountLookups.delete(connectionId);
+    attempt('Beendete Freigaben', () => tellOtherAccount(apps, connectionId, before));
+  });
   return apps.connection(connectionId);
+}
+
+/** Tells the connection's person if tools that could always run ask again, because another account is signed in now. */
+function tellOtherAccount(apps: Apps, connectionId: string, before: SessionInfo | null): void {
+  const row = apps.rows.find(connectionId);
+  const account = apps.oauth.session(connectionId)?.account;
+  if (!row || !account || account === before?.account) return;
+  const sql = `SELECT 1 FROM tools t WHERE connection_id = ? AND status = 'active' AND rule <> ${TOOL_RULE}`;
+  if (valueStatement(apps.store.db, sql).get(connectionId)) {
+    apps.watcher?.grantsEnded(row, [row.userId ?? OWNER_ID]);
+  }
 }
 
 /**

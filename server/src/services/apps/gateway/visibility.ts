@@ -3,6 +3,7 @@ import type { Effect } from '@norv/shared/records/approval';
 import type { AccessScope, Connection, Risk, ToolRule, ToolStatus } from '@norv/shared/records/apps';
 import { isUserId } from '@norv/shared/team/people';
 import { statement, valueStatement } from '#db/statements.ts';
+import { TOOL_RULE } from '../connections/records.ts';
 import type { Apps } from '../index.ts';
 import { gatewayNameOf, slugOf } from './names.ts';
 
@@ -152,7 +153,7 @@ export function gatewayTarget(
   const tool = statement<VisibleTool>(
     db,
     `SELECT t.id, t.connection_id AS connectionId, t.name, t.title, t.input_schema AS inputSchema, t.annotations,
-       ${RISK} AS risk, t.effect, t.effect_manual AS effectManual, t.rule, c.slug, c.app_id AS appId,
+       ${RISK} AS risk, t.effect, t.effect_manual AS effectManual, ${TOOL_RULE} AS rule, c.slug, c.app_id AS appId,
        c.name AS connectionName, c.config ->> 'url' AS url, c.user_id AS userId, ${ACCOUNT}
      FROM tools t JOIN connections c ON c.id = t.connection_id WHERE t.id = ?`,
   ).get(found.id);

@@ -86,10 +86,16 @@ export class SessionRows {
     );
   }
 
+  /** Names the account of the present sign-in. Tools that may always run for it keep this under its new name. */
   setAccount(vid: string, account: string): void {
-    statement(this.#db, 'UPDATE oauth_sessions SET account = ? WHERE connection_id = ?').run(
-      cut(account, ACCOUNT_MAX),
-      vid,
+    const values = { vid, account: cut(account, ACCOUNT_MAX) };
+    statement(
+      this.#db,
+      `UPDATE tools SET rule_account = @account WHERE connection_id = @vid
+         AND rule_account = (SELECT coalesce(account, signed_in) FROM oauth_sessions WHERE connection_id = @vid)`,
+    ).run(values);
+    statement(this.#db, 'UPDATE oauth_sessions SET account = @account WHERE connection_id = @vid').run(
+      values,
     );
   }
 

@@ -67,7 +67,7 @@ export class AppRequests implements AppsWatcher {
 
   grantsEnded({ name }: Parameters<AppsWatcher['grantsEnded']>[0], people: Iterable<string>): void {
     for (const person of people) {
-      const text = `${name} ist neu angemeldet und nennt das Konto nicht. Es könnte ein anderes sein als vorher. Deshalb gilt „Immer erlauben“ dort nicht mehr, und deine Agenten fragen wieder.`;
+      const text = `${name} ist neu angemeldet, mit einem anderen Konto als vorher oder mit einem, das die App nicht nennt. Deshalb gilt „Immer erlauben“ dort nicht mehr, und deine Agenten fragen wieder.`;
       tellPerson(this.#engine, person, text);
     }
   }

@@ -7,7 +7,7 @@ import type { Unchecked } from '#base/unchecked.ts';
 import { catalogApp } from '../catalog/index.ts';
 import type { Apps } from '../index.ts';
 import { effectFor } from './classification.ts';
-import { saveToolSettings, toolById } from './rows.ts';
+import { saveToolRule, saveToolSettings, toolById } from './rows.ts';
 
 /** The values come unchecked from a request. An `effect` of null returns to the automatic effect. */
 export type ToolChange = Unchecked<ToolChanges>;
@@ -44,6 +44,7 @@ export function changeTool(apps: Apps, toolId: string, change: ToolChange, by = 
   const { name } = tool;
   store.transaction(() => {
     saveToolSettings(db, tool);
+    if (rule) saveToolRule(db, toolId, rule);
     if (old.status === 'quarantined' && status === 'active')
       store.audit('human', 'tool.approved', toolId, { name });
     if (tool.rule !== old.rule) store.audit('human', 'tool.rule', toolId, { name, rule });

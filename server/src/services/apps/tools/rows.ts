@@ -1,8 +1,8 @@
 /** The table `tools`: one record per connection and tool name. */
-import type { Tool } from '@norv/shared/records/apps';
+import type { Tool, ToolRule } from '@norv/shared/records/apps';
 import type { DB } from '#db/open.ts';
 import { statement } from '#db/statements.ts';
-import { type StoredTool, TOOL_COLUMNS, toTool } from '../connections/records.ts';
+import { type StoredTool, TOOL_ACCOUNT, TOOL_COLUMNS, toTool } from '../connections/records.ts';
 
 /** A tool record with the columns that stay in the daemon. Schema and annotations are JSON texts. */
 export interface ToolRow extends StoredTool {
@@ -19,12 +19,12 @@ export function toolRows(db: DB, connectionId: string): ToolRow[] {
     db,
     `SELECT ${TOOL_COLUMNS}, input_schema AS inputSchema, annotations, schema_hash AS schemaHash,
        destructive_lock AS destructiveLock
-     FROM tools WHERE connection_id = ?`,
+     FROM tools t WHERE connection_id = ?`,
   ).all(connectionId);
 }
 
 export function toolById(db: DB, toolId: string): Tool | null {
-  const row = statement<StoredTool>(db, `SELECT ${TOOL_COLUMNS} FROM tools WHERE id = ?`).get(toolId);
+  const row = statement<StoredTool>(db, `SELECT ${TOOL_COLUMNS} FROM tools t WHERE id = ?`).get(toolId);
   return row ? toTool(row) : null;
 }
 
@@ -43,13 +43,18 @@ export function saveToolRow(db: DB, row: ToolRow): void {
   ).run({ ...row });
 }
 
-/** Stores the fields that a person can change. */
-export function saveToolSettings(
-  db: DB,
-  { id, rule, effect, effectManual, status, quarantineReason }: Tool,
-): void {
+/** Stores the fields that a person can change, except for the rule. */
+export function saveToolSettings(db: DB, { id, effect, effectManual, status, quarantineReason }: Tool): void {
   statement(
     db,
-    'UPDATE tools SET rule = ?, effect = ?, effect_manual = ?, status = ?, quarantine_reason = ? WHERE id = ?',
-  ).run(rule, effect, Number(effectManual), status, quarantineReason, id);
+    'UPDATE tools SET effect = ?, effect_manual = ?, status = ?, quarantine_reason = ? WHERE id = ?',
+  ).run(effect, Number(effectManual), status, quarantineReason, id);
+}
+
+/** Stores the rule that a person has chosen, with the account that is signed in now. */
+export function saveToolRule(db: DB, toolId: string, rule: ToolRule): void {
+  statement(db, `UPDATE tools AS t SET rule = ?, rule_account = ${TOOL_ACCOUNT} WHERE id = ?`).run(
+    rule,
+    toolId,
+  );
 }

@@ -25,7 +25,8 @@ export const RULE_LABELS: Record<ToolRule, string> = {
 
 export const RULE_HINTS: Record<ToolRule, string> = {
   default: 'Der Effekt und die Vertrauensstufe des Agenten entscheiden.',
-  allow: 'Ohne Rückfrage, egal welche Stufe. Gilt nie für Löschen, Geld, Rechte, Produktion, Rechtliches.',
+  allow:
+    'Ohne Rückfrage, egal welche Stufe, solange dasselbe Konto angemeldet ist. Gilt nie für Löschen, Geld, Rechte, Produktion, Rechtliches.',
   ask: 'Fragt dich jedes Mal, auch bei hoher Stufe.',
   block: 'Kein Agent darf das Werkzeug benutzen.',
 };

@@ -254,3 +254,19 @@ it.each(['agt_paula', CEO_ID])(
     expect(store.commitments()).toHaveLength(1);
   },
 );
+
+it('a promise whose task was cancelled does not count as kept', async () => {
+  const { engine, agent, chat } = await talkingChat({ runtime: scripted(SAID) });
+  const { store } = engine;
+  const taskId = testTask(store, agent.id, chat.id);
+  const wish = { what: 'das Angebot abschicken', after_task: taskId };
+  const { commitment } = createCommitment(engine, agent, chat, wish, 'agent');
+  store.updateTask(taskId, { status: 'cancelled' });
+  engine.taskEnded(taskId);
+  await whenIdle(engine);
+  const card = store.message(commitment?.messageId ?? '')?.card;
+  expect([store.commitment(commitment?.id ?? '')?.status, card]).toMatchObject([
+    'cancelled',
+    { status: 'cancelled' },
+  ]);
+});

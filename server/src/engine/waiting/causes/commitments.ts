@@ -44,8 +44,11 @@ export const commitment: CauseActions = {
           card = settleCommitment(store, ref, 'cancelled').card;
           tellCancelled(engine, promise, store.agent(promise.agentId)?.name ?? 'dem Agenten');
         } else if (kind === 'ok' || kind === 'silent') {
-          // If the task is stuck, the promise stays open for the result.
-          card = reason.isTaskStuck ? markTold(store, ref) : settleCommitment(store, ref, 'fulfilled').card;
+          // If the task is stuck, the promise stays open for the result. After a cancelled task there won't be one.
+          const isOff = store.task(promise?.taskId ?? '')?.status === 'cancelled';
+          card = reason.isTaskStuck
+            ? markTold(store, ref)
+            : settleCommitment(store, ref, isOff ? 'cancelled' : 'fulfilled').card;
         } else if (kind === 'none') card = setHint(store, ref, null);
         if (card) store.afterCommit(() => engine.emit({ type: 'message.updated', message: card }));
         start.onEnd(outcome);

@@ -88,12 +88,19 @@ test('in a week of edits, git commands, closed lids and kills, no text is lost a
     busy.add(taskId);
     return text;
   };
-  /** An agent works only in a run, and decides only about texts that nobody else has. */
-  const agentGivesUp = async (work: () => unknown) => {
+  /**
+   * An agent works only in a run, and decides only about texts that nobody else has. What it replaces or deletes itself
+   * may still be in the commit of what waits for the laptop, which ends with the next connection.
+   */
+  const agentGivesUp = async (work: () => unknown, usesGit = false) => {
     if (!busy.has(taskId)) await beginRun();
     const before = textsBelow(inMirror);
     const result = work();
-    const left = new Set([...textsBelow(inMirror), ...textsBelow(app), ...textsInGit(inMirror)]);
+    const left = new Set([
+      ...textsBelow(inMirror),
+      ...textsBelow(app),
+      ...(usesGit ? textsInGit(inMirror) : []),
+    ]);
     for (const text of before) if (!left.has(text) && text.startsWith('agent')) givenUp.add(text);
     return result;
   };
@@ -109,7 +116,7 @@ test('in a week of edits, git commands, closed lids and kills, no text is lost a
     return result;
   };
   const inPersonsGit = (...args: string[]) => personGivesUp(() => tryGit(app, ...args));
-  const inAgentsGit = (...args: string[]) => agentGivesUp(() => tryGit(inMirror, ...args));
+  const inAgentsGit = (...args: string[]) => agentGivesUp(() => tryGit(inMirror, ...args), true);
   const endRun = async () => {
     if (!busy.has(taskId)) return 'none';
     const text = await mirror.afterRun(PROJECT_ID, taskId, new Date(0).toISOString());

@@ -199,7 +199,7 @@ export function composePrompt(
         from !== 'norv' && prompts.length > 1 && label,
         written && lateNote(written, now(), isDelayed),
         text,
-        card && decidedNote(store, card, now()),
+        card && cardTimeNote(store, card, now()),
       ),
     )
     .join('\n\n---\n\n');
@@ -208,13 +208,18 @@ export function composePrompt(
   return sections(text, added) || NO_PROMPT;
 }
 
-/** Names the time of an approval from an earlier day, since the task may have waited for weeks. */
-function decidedNote(store: Store, messageId: string, now: Date): string | null {
-  const card = store.message(messageId)?.card;
-  const decided =
-    card?.type === 'approval' && card.status === 'approved' && store.approval(card.approvalId)?.decided;
-  if (!decided || berlinDay(new Date(decided)) === berlinDay(now)) return null;
-  return `(Freigegeben: ${messageTimeText(new Date(decided))})`;
+/**
+ * Names the time of a question or an approval from an earlier day, since the task may have waited for weeks. A "tomorrow"
+ * in the question counts from its own day.
+ */
+function cardTimeNote(store: Store, messageId: string, now: Date): string | null {
+  const message = store.message(messageId);
+  const card = message?.card;
+  const isApproved = card?.type === 'approval' && card.status === 'approved';
+  const asked = card?.type === 'question' && message?.created;
+  const time = isApproved ? store.approval(card.approvalId)?.decided : asked;
+  if (!time || berlinDay(new Date(time)) === berlinDay(now)) return null;
+  return `(${isApproved ? 'Freigegeben' : 'Gefragt'}: ${messageTimeText(new Date(time))})`;
 }
 
 /** A summary of the task so far, for a run whose harness session is gone. */

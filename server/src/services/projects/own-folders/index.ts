@@ -27,18 +27,23 @@ import type { Engine } from '#engine/index.ts';
 import { sentences } from '#prompts/text.ts';
 import { tellPerson } from '#services/announce.ts';
 import { KeptVersions, removeKeptVersions } from '#services/node/project-folders/kept-versions.ts';
+import { SAME_TIME_MS } from '#services/node/project-folders/mirror-files.ts';
 import { keptText, noRoomText, replacedInFolder } from '../mirror/sentences.ts';
 import { isOnDevice } from '../paths.ts';
 import { FolderCopies, type Replaced } from './copies.ts';
 
 /** The folder in the data folder with the copies of each project's files. No container mounts it. */
 const COPIES_DIR = 'own-folder-copies';
+const DRAFTS_DIR = 'drafts';
 
 /**
  * How long a run waits for the copies. Then it begins, and the copying goes on beside it, with the files first that
  * were changed last. Only a folder with gigabytes of new files takes longer.
  */
 const WAIT_MS = 10_000;
+
+/** How often new versions are copied while runs work. */
+const DRAFTS_MS = 15_000;
 
 const OR_BY_A_PERSON =
   'Darunter kann auch sein, was ein Mensch selbst gespeichert oder gelöscht hat, während der Agent im Ordner gearbeitet hat.';
@@ -64,6 +69,8 @@ export class OwnFolders {
   readonly #engine: OwnFoldersEngine;
   readonly #home: string;
   readonly #copies = new Map<string, FolderCopies>();
+  /** For each folder in which runs work, the copies of what was saved there since the first of them began. */
+  readonly #drafts = new Map<string, FolderCopies>();
   /** The states, by project id. During an outage, they are only here. */
   readonly #states = new Map<string, FolderState>();
   /** The refreshes, by project id. */
@@ -146,12 +153,42 @@ export class OwnFolders {
     const begin = () => {
       const { runs, ...state } = this.#state(projectId);
       // The run may have ended meanwhile.
-      if (folders.has(projectId)) this.#store(projectId, { ...state, runs: [...runs, run] });
+      if (!folders.has(projectId)) return;
+      this.#store(projectId, { ...state, runs: [...runs, run] });
+      this.#copyDrafts(projectId);
     };
     const ready = hasBegun ? Promise.resolve() : withTimeout(WAIT_MS, this.#refresh(projectId)).then(begin);
     folders.set(projectId, ready);
     if (hasBegun) begin();
     return ready;
+  }
+
+  /**
+   * Copies what is saved in a folder until its runs have ended. An agent may replace a document with one that it has made
+   * from an earlier version, and a person may have saved it in between. Most of these versions are agents' own drafts, so
+   * no chat lists them, but they lie beside the others that were kept.
+   */
+  #copyDrafts(projectId: string): void {
+    const place = this.#places().find(({ id }) => id === projectId);
+    if (!place || this.#drafts.has(projectId)) return;
+    const drafts = new FolderCopies(place.path, join(this.#home, projectId, DRAFTS_DIR));
+    this.#drafts.set(projectId, drafts);
+    const begun = Date.now();
+    const copy = async () => {
+      const found = this.#drafts.get(projectId) === drafts && (await drafts.list());
+      if (!found) return;
+      await drafts.keepReplaced(found, new KeptVersions(this.#engine.daemonOptions.dataDir, place.path));
+      const saved = [...found].filter(([, { time }]) => time > begun - SAME_TIME_MS);
+      await drafts.update(new Map(saved), true);
+    };
+    const copyLater = () => {
+      const next = async () => {
+        await this.#queues.run(projectId, copy).catch(warn);
+        if (this.#drafts.get(projectId) === drafts) copyLater();
+      };
+      setTimeout(next, DRAFTS_MS).unref();
+    };
+    copyLater();
   }
 
   /** Refreshes the copies of a project's folder, in which this run has ended. Never rejects. */
@@ -168,6 +205,7 @@ export class OwnFolders {
       if (runs.length > 0) {
         const versions = new KeptVersions(daemonOptions.dataDir, place.path);
         const replaced = await copies.keepReplaced(found, versions);
+        await this.#drafts.get(projectId)?.keepReplaced(found, versions);
         // Lines that can't be stored end the refresh here, and the next one repeats it.
         store.transaction(() => this.#tell(place, runs, versions.place, replaced));
       }
@@ -175,10 +213,11 @@ export class OwnFolders {
       const state = this.#state(projectId);
       const working = state.runs.filter(({ runId }) => this.#working.get(runId)?.has(projectId));
       if (working.length < state.runs.length) this.#store(projectId, { ...state, runs: working });
+      if (working.length > 0) return;
+      this.#drafts.delete(projectId);
+      await rm(join(this.#home, projectId, DRAFTS_DIR), { recursive: true, force: true });
     };
-    return this.#queues
-      .run(projectId, refresh)
-      .catch((error) => console.warn('[norvd] Kopien eines eigenen Ordners nicht aktuell:', error));
+    return this.#queues.run(projectId, refresh).catch(warn);
   }
 
   #copiesOf({ id, path }: ProjectPlace): FolderCopies {
@@ -237,6 +276,10 @@ export class OwnFolders {
     this.#states.set(projectId, state);
     skipDuringOutage(() => this.#engine.store.writeSetting(stateKey(projectId), JSON.stringify(state)));
   }
+}
+
+function warn(error: unknown): void {
+  console.warn('[norvd] Kopien eines eigenen Ordners nicht aktuell:', error);
 }
 
 function stateKey(projectId: string): string {

@@ -227,6 +227,21 @@ test('with two runs in a folder, what a person writes between their starts is ke
   expect(kept()).toEqual({ 'a.txt': 'v1', 'a.2.txt': 'v2' });
 });
 
+test('what a person saves while an agent works is kept, too, if the agent replaces it', async () => {
+  vi.useFakeTimers({ toFake: ['setTimeout'] });
+  onTestFinished(() => void vi.useRealTimers());
+  const { engine, write, newRun, kept } = ownFolder({ 'a.docx': 'v1' });
+  const { ownFolders } = engine;
+  const run = newRun();
+  await ownFolders.beforeRun(run, ID);
+  write('a.docx', 'v1, and by a person');
+  await vi.advanceTimersByTimeAsync(15_000);
+  await ownFolders.idle();
+  write('a.docx', 'v1, and by an agent');
+  await ownFolders.afterRun(run.runId);
+  expect(kept()).toEqual({ 'a.docx': 'v1', 'a.2.docx': 'v1, and by a person' });
+});
+
 test('of two runs at once, the chats of both learn where a deleted file is', async () => {
   const { engine, agent, folder, newRun, lines } = ownFolder({ 'a.txt': 'a' });
   const { ownFolders, store } = engine;

@@ -45,6 +45,15 @@ describe('proposing a fact', () => {
     expect(eventsOf('message.new')).toHaveLength(1);
   });
 
+  it('has the agent say that the card starts with the memory of one person', async () => {
+    const { agent, chat, call } = testSettings();
+    const ada = agent('Ada');
+    const price = { fact: 'Der Saal kostet 180 €', scope: 'norv' };
+    expect((await call(ada, chat(ada, OWNER_ID), 'remember', price)).answer).toContain(
+      'noch „Für alle“ wählen',
+    );
+  });
+
   it.each([
     ['  - ', 'Leerer Fakt — nichts vorgeschlagen.'],
     ['x'.repeat(301), 'Zu lang — ein Fakt ist ein kurzer Satz (max. 300 Zeichen).'],

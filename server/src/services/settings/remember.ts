@@ -130,7 +130,10 @@ export function rememberTool(
   );
   switch (outcome) {
     case 'posted':
-      return 'Vorschlag liegt dem Nutzer als Karte vor. Sag in einem kurzen Satz, dass du es dir merken möchtest.';
+      // The card starts with the person's own memory, which people overlook who have just asked for everybody's.
+      return scope === 'norv'
+        ? 'Vorschlag liegt dem Nutzer als Karte vor. Sag in einem kurzen Satz, dass du es dir merken möchtest, und dass er auf der Karte noch „Für alle“ wählen muss, damit es alle wissen.'
+        : 'Vorschlag liegt dem Nutzer als Karte vor. Sag in einem kurzen Satz, dass du es dir merken möchtest.';
     case 'empty':
       return 'Leerer Fakt — nichts vorgeschlagen.';
     case 'long':

@@ -2,6 +2,7 @@ import { cardSummary } from '@norv/shared/messages/needs-you';
 import type { CardOf } from '@norv/shared/records/cards';
 import type { Message } from '@norv/shared/records/message';
 import type { Task } from '@norv/shared/records/task';
+import { decidedCardMark } from '../../client/rules/decisions.ts';
 
 export interface CallEntry {
   text: string;
@@ -24,13 +25,6 @@ const SETTING_STATES: Record<CardOf<'setting'>['status'], string> = {
   applied: 'übernommen',
   rejected: 'abgelehnt',
   outdated: 'veraltet',
-};
-
-const APPROVAL_STATES: Record<CardOf<'approval'>['status'], string> = {
-  open: WAITING,
-  approved: 'freigegeben',
-  rejected: 'abgelehnt',
-  expired: 'verfallen',
 };
 
 /** Describes a message that arrived during a call in one line. Undefined for a message without a card. */
@@ -56,7 +50,10 @@ export function callEntry(
     case 'commitment':
       return { text: `Zusage: ${card.text}` };
     case 'approval':
-      return { text: `Freigabe: ${card.title}`, state: APPROVAL_STATES[card.status] };
+      return {
+        text: `Freigabe: ${card.title}`,
+        state: card.status === 'open' ? WAITING : decidedCardMark(card).label,
+      };
     case 'routine':
       return { text: `Routine: ${card.title}` };
     default:

@@ -248,7 +248,8 @@ test('a blocked task is shown as blocked at its project, and at its chat when no
   const task = await find();
   const page = await openPage(norvd.url);
   await sidebar(page).getByRole('link', { name: 'Preise blockiert' }).click();
-  await page.waitForURL(`**/#/chats/${task?.chatId}`);
+  await page.waitForURL(`**/#/tasks/${task?.id}`);
+  await page.getByRole('button', { name: 'Fortsetzen' }).waitFor();
   await sidebar(page).getByTitle('blockiert').waitFor();
   await norvd.ask('POST', `/api/tasks/${task?.id}/cancel`);
   await sidebar(page).getByText('Alles erledigt').waitFor();

@@ -92,10 +92,10 @@ export function SidebarNeedsYou({ route, hiddenIfEmpty }: { route: Route; hidden
           icon={<UsersIcon aria-hidden />}
         />
       ))}
-      {blocked.slice(0, SIDEBAR_NEEDS_YOU_LIMIT).map(({ id, chatId, title }) => (
+      {blocked.slice(0, SIDEBAR_NEEDS_YOU_LIMIT).map(({ id, title }) => (
         <SidebarLink
           key={id}
-          to={tasksView || !chatId ? { section: 'tasks', id } : { section: 'chats', id: chatId }}
+          to={{ section: 'tasks', id }}
           label={title}
           text="blockiert"
           icon={<TriangleAlertIcon aria-hidden />}

@@ -85,6 +85,7 @@ const PROMPTS: Record<string, () => string> = {
       {
         ...CONTEXT,
         owner: null,
+        hasOtherPeople: true,
         personMemory: '',
         groupMemory: '- Der Stand ist 12 m² groß.',
         roundPeople: 'Jonas und Petra',

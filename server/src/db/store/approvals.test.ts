@@ -245,7 +245,8 @@ describe('the log', () => {
     expect(store.approvalLog(mia, { limit: null, offset: 45 }).rows).toHaveLength(5);
   });
 
-  test('filters by agent, decider, result and the time of asking', () => {
+  test('filters by agent, decider, result and the time of the decision, and has the latest one first', () => {
+    const waiting = ask({ chatId: chats.owner });
     const byCeo = decided(chats.owner);
     const byRule = store.logRuleApproval({
       runId: null,
@@ -259,16 +260,20 @@ describe('the log', () => {
       targets: 'b'.repeat(400),
     });
     const expired = ask({ chatId: chats.owner });
-    const asked = store.approval(expired)?.created ?? '';
     later();
     store.decideApproval(expired, 'expired');
+    const { created: asked = '', decided: ended } = store.approval(expired) ?? {};
+    later();
+    store.decideApproval(waiting, 'rejected');
 
     const ids = (filter: Parameters<Store['approvalLog']>[1]) =>
       store.approvalLog(OWNER_ID, filter).rows.map(({ id }) => id);
     expect(ids({ decidedBy: 'ceo' })).toEqual([byCeo]);
     expect(ids({ agentId })).toEqual([byRule, byCeo]);
     expect(ids({ status: 'expired' })).toEqual([expired]);
-    expect(ids({ from: asked, to: asked })).toEqual([expired]);
+    expect(ids({})).toEqual([waiting, expired, byRule, byCeo]);
+    expect(ids({ from: ended, to: ended })).toEqual([expired]);
+    expect(ids({ from: asked, to: asked })).toEqual([]);
     expect(store.approvalLog(OWNER_ID, { decidedBy: 'rule:rul_1' }).rows[0]).toMatchObject({
       rationale: 'b'.repeat(300),
       scope: 'always',

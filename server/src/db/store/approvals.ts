@@ -72,7 +72,7 @@ export interface ApprovalLogFilter {
   /** The id of a person, "rule:" with the id of a rule, or "ceo". */
   decidedBy?: string | null;
   status?: ApprovalLogRow['status'] | null;
-  /** The range of the time at which the approval was requested. */
+  /** The range of the time of the decision. */
   from?: Timestamp | null;
   to?: Timestamp | null;
   /** Missing: all. */
@@ -251,7 +251,7 @@ export const approvals = {
   },
 
   /**
-   * Returns one page of the decided approvals, newest request first, and the total number that the person may see.
+   * Returns one page of the decided approvals, latest decision first, and the total number that the person may see.
    * Approvals in chats that the person can't see are left out. The owner gets them without content, and so learns only
    * that something was decided.
    */
@@ -283,7 +283,7 @@ export const approvals = {
          CASE WHEN ${cardField('type')} = 'approval' THEN coalesce(${cardField('title')}, '') ELSE a.tool END AS title
        FROM approvals a LEFT JOIN messages m ON m.id = a.message_id
        WHERE a.rowid IN (SELECT value FROM json_each(?))
-       ORDER BY a.created DESC, a.rowid DESC`,
+       ORDER BY a.decided DESC, a.rowid DESC`,
     ).all(JSON.stringify(page));
 
     return {
@@ -355,7 +355,7 @@ function toApproval(row: StoredApproval): ApprovalRow {
 type LogRow = Omit<ApprovalLogEntry, 'full' | 'chatId'> &
   Required<Pick<ApprovalLogEntry, 'tool' | 'title' | 'rationale' | 'taskId'>> & { rowid: number };
 
-/** All approvals that match, newest first, with the agent and chat that are needed to check who may see them. */
+/** All approvals that match, latest decision first, with the agent and chat that decide who may see them. */
 function decidedApprovals(
   store: Store,
   filter: Omit<ApprovalLogFilter, 'limit' | 'offset'>,
@@ -372,7 +372,7 @@ function decidedApprovals(
      WHERE status <> 'open'
        AND (@agentId IS NULL OR agent_id = @agentId) AND (@decidedBy IS NULL OR decided_by = @decidedBy)
        AND (@status IS NULL OR status = @status)
-       AND (@from IS NULL OR created >= @from) AND (@to IS NULL OR created <= @to)
-     ORDER BY created DESC, rowid DESC`,
+       AND (@from IS NULL OR decided >= @from) AND (@to IS NULL OR decided <= @to)
+     ORDER BY decided DESC, rowid DESC`,
   ).all({ agentId, decidedBy: decidedBy === 'ceo' ? CEO_ID : decidedBy, status, from, to });
 }

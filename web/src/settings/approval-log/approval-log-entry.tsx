@@ -22,7 +22,7 @@ const logTime = new Intl.DateTimeFormat('de-DE', {
 
 /** One decided approval. For other people's approvals only time, effect, result and decider are known. */
 export function ApprovalLogEntry({ row }: { row: ApprovalLogRow }) {
-  const { created, agentName, effect, status, decidedBy, decidedByLabel, full, rationale } = row;
+  const { created, decided, agentName, effect, status, decidedBy, decidedByLabel, full, rationale } = row;
   const title = row.title || 'Freigabe';
   const place = placeOf(row);
   return (
@@ -38,7 +38,7 @@ export function ApprovalLogEntry({ row }: { row: ApprovalLogRow }) {
         <ToneBadge tone={RESULT_TONES[status]}>{approvalResultLabel(status)}</ToneBadge>
       </div>
       <p className="text-label text-text-3">
-        {logTime.format(new Date(created))} · {agentName ?? 'Agent'} · {effectLabel(effect)} ·{' '}
+        {logTime.format(new Date(decided ?? created))} · {agentName ?? 'Agent'} · {effectLabel(effect)} ·{' '}
         <span className="text-text">{decidedByLabel}</span>
         {place && (
           <>

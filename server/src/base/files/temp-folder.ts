@@ -9,10 +9,10 @@ import { join } from 'node:path';
 import { isMainThread } from 'node:worker_threads';
 
 /**
- * The purposes of these folders: a run's secrets, a private key in use, a new key pair, the index of a commit, and the
- * temporary files of the browser that reviews pages.
+ * The purposes of these folders: a run's secrets, a private key in use, a new key pair, the index of a commit, rules
+ * for ignored files, and the temporary files of the browser that reviews pages.
  */
-const USES = ['run', 'ssh', 'key', 'index', 'review'] as const;
+const USES = ['run', 'ssh', 'key', 'index', 'rules', 'review'] as const;
 
 let goAtEnd = false;
 

@@ -3,6 +3,7 @@ import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, onTestFinished, test, vi } from 'vitest';
+import { git } from '#services/projects/testing.ts';
 import { ignoredElsewhere } from './surrounding-rules.ts';
 
 test.each([
@@ -45,4 +46,31 @@ test.each(['.', '..'])('the person’s own ignore rules also count in the reposi
   writeFileSync(join(home, '.gitconfig'), '[core]\nexcludesFile = ~/rules\n');
   writeFileSync(join(home, 'rules'), '*.pem\n');
   expect(await ignoredElsewhere(app, paths)).toEqual(['key.pem']);
+});
+
+test('after a switch to an older branch, the rules of newer ones still count for what is not committed', async () => {
+  const app = mkdtempSync(join(tmpdir(), 'norv-rules-'));
+  onTestFinished(() => rmSync(app, { recursive: true }));
+  const commit = (rules: string) => {
+    writeFileSync(join(app, '.gitignore'), rules);
+    git(app, 'add', '-f', '.gitignore');
+    git(app, 'commit', '-qm', 'rules');
+  };
+  git(app, 'init', '-q', '-b', 'main');
+  writeFileSync(join(app, 'committed.env'), '');
+  git(app, 'add', '.');
+  commit('*.pdf\n');
+  git(app, 'branch', 'old');
+  commit('*.pdf\n*.env\n!keep.env\n/dumps/\n');
+  git(app, 'switch', '-q', '--orphan', 'website');
+  commit('*\n!index.html\n');
+  git(app, 'switch', '-q', 'old');
+  const paths = ['.env', 'committed.env', 'dumps/a.sql', 'keep.env', 'new.txt', 'offer.pdf'];
+  expect(await ignoredElsewhere(app, paths)).toEqual(['.env', 'dumps/a.sql', 'offer.pdf']);
+
+  // The person no longer wants this rule, although other branches still have it.
+  commit('');
+  expect(await ignoredElsewhere(app, paths)).toEqual(['.env', 'dumps/a.sql']);
+  git(app, 'switch', '-q', '--orphan', 'new');
+  expect(await ignoredElsewhere(app, paths)).toContain('.env');
 });

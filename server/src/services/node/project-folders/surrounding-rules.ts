@@ -1,19 +1,24 @@
 /**
  * Finds the ignored files that the list of a project folder contains nevertheless, because only the person's device
- * knows their rules: the person's own ones for all repositories, and, if the folder has no repository, those of one
- * around it, as for one app among many, or of several inside it, as for a customer's website and shop.
+ * knows their rules: the person's own ones for all repositories, those of other branches, and, if the folder has no
+ * repository, those of one around it, as for one app among many, or of several inside it, as for a customer's website
+ * and shop.
  */
 
+import { rmSync, writeFileSync } from 'node:fs';
 import { dirname, join, relative, sep } from 'node:path';
 import { Slices } from '#base/async/slices.ts';
-import { excluded, run } from '#base/git/operations.ts';
-import { git } from '#base/git/run.ts';
+import { makeTempFolder } from '#base/files/temp-folder.ts';
+import { excluded, run, splitNul } from '#base/git/operations.ts';
+import { type GitCommand, GitFailed, git } from '#base/git/run.ts';
 import { statusOf } from '#base/safe-fs/index.ts';
 import { personalIgnoreFile } from './device-git.ts';
 import { GitUnusable } from './mirror-files.ts';
 import { isHomeFolder } from './roots.ts';
 
 const TIMEOUT_MS = 60_000;
+/** A line that a commit has added to an ignore file. A rule for all files means only the files of its own branch. */
+const ADDED_RULE = /^\+(?!\+\+ |[/*]*\r?$)(.+)/;
 
 /**
  * Returns the paths that the repository nearest to each of them ignores, or that lie in a repository which the next one
@@ -22,7 +27,7 @@ const TIMEOUT_MS = 60_000;
  */
 export async function ignoredElsewhere(folder: string, paths: readonly string[]): Promise<string[]> {
   if (isHomeFolder(folder)) return [];
-  if (hasRepository(folder)) return (await personalIgnoreFile(folder)) ? await ignoredBy(folder, paths) : [];
+  if (hasRepository(folder)) return await ignoredBy(folder, paths);
   /** The paths to ask each repository about. The one around the folder has the key null. */
   const questions = new Map<string | null, string[]>();
   const known = new Map<string, string | null>([['.', null]]);
@@ -83,16 +88,53 @@ async function ignoredAround(folder: string, paths: readonly string[]): Promise<
 }
 
 async function ignoredBy(top: string, paths: readonly string[]): Promise<string[]> {
-  const personal = (await personalIgnoreFile(top)) ?? '/dev/null';
-  const settings = [['core.excludesFile', personal]] as const;
-  const repository = { folder: top, gitDir: join(top, '.git'), settings };
+  const repository = { folder: top, gitDir: join(top, '.git') };
+  const ask = (command: GitCommand) => git(repository, { ...command, bulk: true, timeout: TIMEOUT_MS });
+  let temp: string | null = null;
   try {
-    return await run(excluded(paths), (command) =>
-      git(repository, { ...command, bulk: true, timeout: TIMEOUT_MS }),
-    );
+    // Git never ignores tracked files, but would compare each of these paths with all of them.
+    const tracked = new Set(splitNul(await ask({ args: ['ls-files', '-z'] })));
+    const untracked = paths.filter((path) => !tracked.has(path));
+    const files = [(await personalIgnoreFile(top)) ?? '/dev/null'];
+    const others = untracked.length > 0 ? await rulesElsewhere(ask) : [];
+    if (others.length > 0) {
+      temp = makeTempFolder('rules');
+      files.push(join(temp, 'rules'));
+      writeFileSync(join(temp, 'rules'), others.join('\n'));
+    }
+    const ignored = new Set<string>();
+    for (const file of files) {
+      const settings = [['core.excludesFile', file]] as const;
+      const found = await run(excluded(untracked), (command) => ask({ ...command, settings }));
+      for (const path of found) ignored.add(path);
+    }
+    return paths.filter((path) => ignored.has(path));
   } catch {
     throw new GitUnusable();
+  } finally {
+    if (temp !== null) rmSync(temp, { recursive: true });
   }
+}
+
+/**
+ * Returns the rules that other local branches have added to the top `.gitignore`, and the current one never had. After
+ * a switch to an older branch, git would otherwise list the person's `.env`.
+ */
+async function rulesElsewhere(ask: (command: GitCommand) => Promise<string>): Promise<string[]> {
+  const addedIn = async (...commits: string[]) => {
+    const format = ['--reverse', '--format=', '-p', '-U0', '--text', '--no-color', '--no-textconv'];
+    const args = ['log', '--ignore-missing', ...format, ...commits, '--', '.gitignore'];
+    const output = await ask({ args }).catch((error) => {
+      // A partial clone lacks earlier contents.
+      if (error instanceof GitFailed && error.status !== null) return '';
+      throw error;
+    });
+    return output.split('\n').flatMap((line) => ADDED_RULE.exec(line)?.[1] ?? []);
+  };
+  const others = await addedIn('--branches', '--not', 'HEAD');
+  if (others.length === 0) return [];
+  const own = new Set(await addedIn('HEAD'));
+  return others.filter((rule) => !own.has(rule));
 }
 
 /**

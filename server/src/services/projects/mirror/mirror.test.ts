@@ -258,6 +258,28 @@ test('an agent cannot reveal ignored files by changing the ignore rules', async 
   expect(onDevice('sub/.gitignore')).toBe('!*.log\n');
 });
 
+test('a secret stays on the laptop after a switch to a branch that does not ignore it yet', async () => {
+  const { app, sync, inMirror, onDevice } = mirrored({ '.gitignore': '*.log\n', 'a.txt': 'a' });
+  git(app, 'init', '-q', '-b', 'old');
+  git(app, 'add', '.');
+  git(app, 'commit', '-qm', 'first');
+  git(app, 'switch', '-qc', 'main');
+  writeFiles(app, { '.gitignore': '*.log\n.env\n', '.env': 'SECRET=1' });
+  git(app, 'commit', '-qam', 'rules');
+  await sync();
+  git(app, 'switch', '-q', 'old');
+  writeFiles(app, { 'new.txt': 'of the person' });
+  await sync();
+  const seen = () => readdirSync(inMirror).sort();
+  expect(seen()).toEqual(['.git', '.gitignore', 'a.txt', 'new.txt']);
+
+  writeFiles(inMirror, { '.gitignore': '!.env\n' });
+  expect((await sync()).conflicts).toEqual(['.gitignore']);
+  await sync();
+  expect(seen()).not.toContain('.env');
+  expect(onDevice('.env')).toBe('SECRET=1');
+});
+
 test('many deletions or an emptied folder need a confirmation', async () => {
   const files = Object.fromEntries(Array.from({ length: 52 }, (_, i) => [`${i}.txt`, String(i)]));
   const { sync, mirror, inMirror, app, device } = mirrored(files);

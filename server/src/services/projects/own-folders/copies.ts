@@ -66,6 +66,8 @@ export class FolderCopies {
   readonly #files: string;
   readonly #maxBytes: number;
   #copies = new Map<string, FileState>();
+  /** The files whose versions people have read of, each with the day's folder of kept versions. */
+  readonly #told = new Set<string>();
 
   /** `home` is the folder for the copies. */
   constructor(folder: string, home: string, maxBytes = COPIES_MAX_BYTES) {
@@ -94,8 +96,12 @@ export class FolderCopies {
       // A file that git has or ignores now, or that lies behind the end of a long list, is still there.
       const now = found.get(path) ?? stateOf(this.folder, path);
       if (isSame(now, copy)) continue;
-      // People don't read of what agents or programs change again and again, or they would after each turn.
-      const isDraft = now !== undefined && (copy.isAgents === true || IN_HIDDEN_FOLDER.test(path));
+      const isProgramsOwn = IN_HIDDEN_FOLDER.test(path);
+      const isDraft = now !== undefined && (copy.isAgents === true || isProgramsOwn);
+      // People read only once a day of a file that agents change after each turn. They have to, because a person may have
+      // saved this version while an agent was at work elsewhere in the folder.
+      const line = join(versions.place, path);
+      const isNews = !isDraft || !(isProgramsOwn || this.#told.has(line));
       const hash = await fileHash(this.#files, path);
       const places = [path, byState.get(stateKey(copy)) ?? path];
       const hashes = await Promise.all(places.map((place) => fileHash(this.folder, place)));
@@ -104,7 +110,8 @@ export class FolderCopies {
         if (hash !== null && !hashes.includes(hash)) {
           const version = await versions.keepCopy(path, hash, join(this.#files, path), isDraft);
           if (!now) result.removed.push(path);
-          if (!isDraft) result.kept.push(relative(versions.place, version));
+          if (isNews) result.kept.push(relative(versions.place, version));
+          this.#told.add(line);
         }
       } catch (error) {
         console.warn(`[norvd] Ersetzte Fassung von ${path} nicht aufgehoben:`, errorText(error));

@@ -159,7 +159,19 @@ test('a chat is not told of what an editor stores in a hidden folder, unless it 
   expect(lines()).toEqual([expect.stringContaining(': .editor/open.2.json.')]);
 });
 
-test('a chat is not told of versions that agents have written themselves, unless they are deleted', async () => {
+test('a chat is told once a day of versions that agents have perhaps written themselves', async () => {
+  const { work, write, kept, lines } = ownFolder({ 'a.txt': 'v1' });
+  await work(() => write('a.txt', 'by a person, while an agent works elsewhere'));
+  vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + 24 * 3_600_000 });
+  onTestFinished(() => void vi.useRealTimers());
+  for (const text of ['by an agent', 'by an agent again']) await work(() => write('a.txt', text));
+  const [, line = '', ...others] = lines();
+  expect(others).toEqual([]);
+  expect(line).toContain(`/${new Date().toISOString().slice(0, 10)}/`);
+  expect(Object.values(kept())).toContain('by a person, while an agent works elsewhere');
+});
+
+test('a chat is told at once of versions that agents have written themselves if they are deleted', async () => {
   const { folder, work, write, kept, lines } = ownFolder({ 'a.txt': 'by a person' });
   for (const text of ['draft', 'second draft']) await work(() => write('a.txt', text));
   expect([kept(), lines().length]).toEqual([{ 'a.txt': 'by a person', 'a.2.txt': 'draft' }, 1]);

@@ -314,7 +314,10 @@ it('an answer ends when one person remains, because it may be for the one who ha
   write(`${at('Paula')} wie weit bist du?`);
   (await posts.next()).answer('Fertig');
   await whenIdle(engine);
-  expect(prompts('Paula').map((prompt) => prompt.includes('Nicht mehr dabei: Mia.'))).toEqual([false, true]);
+  const [before, after] = prompts('Paula');
+  expect(before).not.toContain('Nicht mehr dabei');
+  // A routine that Mia has asked for runs only if the remaining person has switched it on again.
+  expect(after).toMatch(/^Nicht mehr dabei: Mia\..* Routinen und Trigger, .* gelten trotzdem\.$/m);
 });
 
 it('people and agents read which reminders of somebody who has left the team go on', async () => {

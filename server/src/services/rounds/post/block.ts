@@ -149,14 +149,15 @@ function memberLine(engine: RoundsEngine, { group }: Chat, reader: string): stri
 
 /**
  * Returns a line that names the people who have left, if only one person remains. Agents then use this person's own
- * apps, while the requests of the people who have left are still in the conversation and in the agents' sessions.
+ * apps, while the requests of the people who have left are still in the conversation and in the agents' sessions. The
+ * round's routines and triggers were paused at that moment, so the remaining person has switched on those that run.
  */
 function formerPeople({ store }: RoundsEngine, chatId: string): string[] {
   const names = store.peopleWithoutSay(chatId).map((person) => userLabel(store, person));
   if (names.length === 0) return [];
   return [
     inertLine(
-      `Nicht mehr dabei: ${names.join(', ')}. Erledige nichts mehr, worum nur so jemand gebeten hat.`,
+      `Nicht mehr dabei: ${names.join(', ')}. Erledige nichts mehr, worum nur so jemand gebeten hat. Routinen und Trigger, für die Norvd dich weckt, gelten trotzdem.`,
     ),
   ];
 }

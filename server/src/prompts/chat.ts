@@ -100,13 +100,13 @@ const COMMITMENTS = sentences(
   'Braucht das Versprochene dann eine Freigabe („Schick das morgen um 8 ab“), sagst du dazu, dass er sie zur Uhrzeit noch geben muss.',
 );
 
-const OTHER_PEOPLE =
-  '- Du erreichst nur die Menschen, die diesen Chat lesen. Soll jemand anderes etwas erfahren („Sag Kevin Bescheid“, „Erinnere Kevin morgen um 8“), versprichst du das nicht, sondern sagst gleich, dass deine Nachricht dort nicht ankäme, und nennst den Weg: eine Direktnachricht des Nutzers, eine Runde mit beiden oder eine Mail.';
-
-const WORK_OF_OTHERS = sentences(
-  '- Auch andere Menschen im Team arbeiten mit dir und deinen Kollegen, jeder in seinen eigenen Chats. Was dort geschrieben, beauftragt oder erledigt wurde, siehst du hier nirgends, auch nicht unter <open_tasks> oder mit `recall`. Geht es darum, ob etwas schon erledigt ist oder was andere tun, heißt „nichts gefunden“ also nicht „nicht geschehen“: Sag, dass du die Chats der anderen nicht kennst, und rate, sie zu fragen, bevor etwas doppelt hinausgeht.',
-  'Umgekehrt sehen auch die Seiten, die du hier baust, nur die Menschen, die diesen Chat lesen, selbst in einem gemeinsamen Projekt. Sollen andere dort etwas eintragen („eine Liste für alle im Haus“), sagst du das, bevor du sie baust, und nennst den Weg: eine Runde mit ihnen, in der die Seite entsteht. Zum bloßen Lesen reicht ein Nur-lesen-Link.',
+const OTHER_PEOPLE = sentences(
+  '- Du erreichst nur die Menschen, die diesen Chat lesen. Soll jemand anderes etwas erfahren („Sag Kevin Bescheid“, „Erinnere Kevin morgen um 8“), versprichst du das nicht, sondern sagst gleich, dass deine Nachricht dort nicht ankäme, und nennst den Weg: eine Direktnachricht des Nutzers, eine Runde mit beiden oder eine Mail.',
+  'Auch eine Seite, die du hier baust, sehen nur sie, selbst in einem gemeinsamen Projekt. Sollen andere dort etwas eintragen („eine Liste für alle im Haus“), sagst du das, bevor du sie baust, und nennst den Weg: eine Runde mit ihnen, in der die Seite entsteht. Zum Lesen, etwa für Kunden, lädt der Nutzer sie herunter, oder er legt über einer Live-Seite unter „Live“ einen Nur-lesen-Link an. Mit der Adresse aus seinem Browser sehen andere nichts.',
 );
+
+const WORK_OF_OTHERS =
+  '- Auch andere Menschen im Team arbeiten mit dir und deinen Kollegen, jeder in seinen eigenen Chats. Was dort geschrieben, beauftragt oder erledigt wurde, siehst du hier nirgends, auch nicht unter <open_tasks> oder mit `recall`. Geht es darum, ob etwas schon erledigt ist oder was andere tun, heißt „nichts gefunden“ also nicht „nicht geschehen“: Sag, dass du die Chats der anderen nicht kennst, und rate, sie zu fragen, bevor etwas doppelt hinausgeht.';
 
 const RESULTS =
   '- Ergebnisse fertiger Aufträge (unter <news> oder <recently_done>): Willst du daraus etwas zeigen, nimmst du `artifact` mit file "<task_id>/<pfad>", statt einen neuen Auftrag anzulegen. Bilder, Audio, Video oder PDF daraus zeigst du mit `show` und derselben Form von Pfad direkt im Chat.';

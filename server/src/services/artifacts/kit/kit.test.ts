@@ -173,7 +173,7 @@ describe('the tool artifact_kit', () => {
     expect(await ask({ topic: 'template' })).toMatch(/^Grundgerüst \(.*\):\n\n<!doctype html>/);
     expect(await ask({ topic: 'components' })).toMatch(/^<norv_notes>.*# Components/s);
     expect(await ask({ topic: 'design' })).toMatch(/^<norv_notes>.*# Design guide/s);
-    expect(await ask({ topic: 'live' })).toMatch(/subscribe.*<\/norv_notes>$/s);
+    expect(await ask({ topic: 'live' })).toMatch(/subscribe.*Nur-lesen-Link.*<\/norv_notes>$/s);
     expect(await ask({ topic: 'icons' })).toContain('chevron-up, chevrons-up-down');
     expect(await ask({})).toBe(
       'Unbekanntes Thema „“ — eins von: start, template, components, design, icons, live.',

@@ -32,6 +32,10 @@ export const LIVE_GUIDE = [
     'den neuen Wert. Ein Formular speichert nur die getippten Felder, sonst schreibt eine Seite, die lange offen ' +
     'war, alte Preise zurück. Bei "overdue" und "error" bleibt der letzte Wert stehen: Schreib updated dazu.',
 
+  'Formulare, Shops und andere Dienste schreiben über einen Webhook in die Seite. Den legt der Nutzer selbst an, ' +
+    'über der Seite unter „Live“, ebenso einen Nur-lesen-Link für Kunden, die dort nichts eintragen können. Sag ihm ' +
+    'das, wenn er es braucht: Die Adressen kennst du nicht.',
+
   'Beträge, die jemand eintippt oder ein Webhook schickt, sind Text ("49.90" oder "1.250,50 €"). Mach daraus mit ' +
     'norv.readAmount(text) eine Zahl, bevor du rechnest oder speicherst; null heißt, dass es kein Betrag ist. ' +
     'parseFloat und Number lesen "1.250,50" falsch. Zum Eintippen nimm ein Textfeld mit inputmode="decimal", nicht ' +

@@ -68,6 +68,7 @@ export function contentWords(text: string): string[] {
 export function ftsTerms(text: string): string[] {
   const terms = new Set<string>();
   const add = (word: string) => {
+    if (/^[1-9]\d{3,8}$/.test(word)) terms.add(quoted(word.replace(/\B(?=(?:\d{3})+$)/g, '.')));
     for (const spelling of spellings(word)) terms.add(quoted(spelling));
   };
   // A whole amount comes before dates and times: "22" alone also finds each 22nd of a month.
@@ -75,7 +76,6 @@ export function ftsTerms(text: string): string[] {
   // The cents of "412,50" would also find every other amount that contains a 50.
   const withoutCents = text.replace(AMOUNT, '$1');
   for (const word of contentWords(withoutCents)) {
-    if (/^[1-9]\d{3,8}$/.test(word)) terms.add(quoted(word.replace(/\B(?=(?:\d{3})+$)/g, '.')));
     const hasThousands = /^[1-9]\d{0,2}(?:\.\d{3}){1,2}$/.test(word);
     if (hasThousands) terms.add(quoted(word.replaceAll('.', '')));
     // The parts of "12.500" would also find each date with a 12 in it.

@@ -145,7 +145,8 @@ test('an amount is found with and without the dots of its thousands', async () =
   turn(chat, 'Was kostet der Saal?', 'Die Saalmiete beträgt 1.946,50 € im Quartal.');
   turn(chat, 'Was kostet der Flügel?', 'Der gebrauchte Flügel kostet 12500 Euro.');
   turn(chat, 'Was kostet das Notenpult?', 'Das Notenpult kostet 38,50 €.');
-  for (const amount of ['1946', '1.946', '1946,50', '1.946,50 €', '38,50', '12.500', '12500 €']) {
+  // Banks export amounts with a point before the cents.
+  for (const amount of ['1946', '1.946', '1946,50', '1.946,50 €', '1946.50', '38,50', '12.500', '12500 €']) {
     expect([amount, (await find(amount, OWNER_ID)).length]).toEqual([amount, 1]);
   }
 });

@@ -131,11 +131,20 @@ test('what is half typed stays while the project changes, and a save sends only 
   await page.keyboard.press('Escape');
 
   await button(page, 'Briefing bearbeiten').click();
-  await field(page, 'Briefing').fill('Meins');
+  const briefing = `Meins\n${'\n- Regel'.repeat(30)}`;
+  await field(page, 'Briefing').fill(briefing);
   await change({ briefing: 'Von nebenan' });
-  await page.getByText('Inzwischen anderswo geändert — Speichern ersetzt diese Änderung.').waitFor();
+  const size = page.viewportSize();
+  await page.setViewportSize({ width: 390, height: 640 });
+  const warning = page.getByText('Inzwischen anderswo geändert — Speichern ersetzt diese Änderung.');
+  const isInSight = (element: Element) => {
+    const { x, y, width, height } = element.getBoundingClientRect();
+    return element.contains(document.elementFromPoint(x + width / 2, y + height / 2));
+  };
+  await expect.poll(() => warning.evaluate(isInSight)).toBe(true);
+  if (size) await page.setViewportSize(size);
   await page.keyboard.press('Escape');
-  expect(await field(page, 'Briefing').inputValue()).toBe('Meins');
+  expect(await field(page, 'Briefing').inputValue()).toBe(briefing);
   await button(page, 'Speichern').click();
   await page.getByRole('paragraph').getByText('Meins', { exact: true }).waitFor();
 

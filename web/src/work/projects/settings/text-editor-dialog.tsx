@@ -59,6 +59,12 @@ export function TextEditorDialog(props: TextEditorDialogProps) {
       description={description}
       footer={
         <>
+          {edited && !merges && isChanged && edited.read !== saved && (
+            // Below a long text, it would be out of sight.
+            <p role="status" className="w-full text-label text-waiting">
+              {CHANGED_ELSEWHERE}
+            </p>
+          )}
           <ErrorNote text={error} className="w-full" />
           <Button disabled={isBusy} onClick={() => setOpen(false)}>
             Abbrechen
@@ -86,11 +92,6 @@ export function TextEditorDialog(props: TextEditorDialogProps) {
           }}
         />
         <ReadersLine of={{ type: 'project' }} />
-        {edited && !merges && isChanged && edited.read !== saved && (
-          <p role="status" className="text-label text-waiting">
-            {CHANGED_ELSEWHERE}
-          </p>
-        )}
       </div>
     </Dialog>
   );

@@ -234,6 +234,19 @@ test('a commitment is handed over when its time has come or its task has ended',
   expect(fulfilled).toEqual([due, ...ended]);
 });
 
+test('an agent is not woken for the result of a task whose files are still being written back', () => {
+  const { engine, store, heartbeat, chatId, agentId, fulfilled } = start();
+  const taskId = testTask(store, agentId, chatId, { status: 'done' });
+  const promise = { workspaceId: engine.workspaceId, agentId, chatId, text: 'Ich melde mich.', taskId };
+  const { id } = store.createCommitment({ ...promise, trigger: 'task' });
+  engine.tasks.busy = (busy) => busy === taskId;
+  heartbeat.tick(at('05 12:00'));
+  expect(fulfilled).toEqual([]);
+  engine.tasks.busy = () => false;
+  heartbeat.tick(at('05 12:01'));
+  expect(fulfilled).toEqual([id]);
+});
+
 test('a failing step is logged by name and does not stop the other steps', () => {
   const errors = vi.spyOn(console, 'error').mockImplementation(() => {});
   onTestFinished(() => errors.mockRestore());

@@ -136,11 +136,14 @@ export class Heartbeat {
   }
 
   #commitments(now: Date): void {
-    const { store } = this.#engine;
+    const { store, tasks } = this.#engine;
     for (const { id } of store.dueCommitments(now.toISOString())) this.#engine.fulfillCommitment(id);
 
-    // A task's end normally wakes its agent at once. This also finds ends that were missed, for example by a restart.
-    for (const { id } of store.commitmentsOfEndedTasks()) this.#engine.fulfillCommitment(id);
+    // A task's end normally wakes its agent at once. This also finds ends that were missed, for example by a restart. A
+    // task that is still busy reports its end later: its files may be on their way to a laptop that has newer ones.
+    for (const { id, taskId } of store.commitmentsOfEndedTasks()) {
+      if (!taskId || !tasks.busy(taskId)) this.#engine.fulfillCommitment(id);
+    }
   }
 
   #stuckTasks(now: Date): void {

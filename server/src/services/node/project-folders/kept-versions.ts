@@ -65,13 +65,15 @@ export class KeptVersions {
   async keepCopy(path: string, hash: string, source: string, isDraft = false): Promise<string> {
     // Without its ending, a document would open in no program.
     const ending = extname(path);
+    const size = statusOf(source)?.size;
     for (let number = 1; number <= VERSIONS_MAX; number++) {
       const copy = number === 1 ? path : `${path.slice(0, path.length - ending.length)}.${number}${ending}`;
-      const existing = await fileHash(this.place, copy);
-      if (existing === hash) return join(this.place, copy);
-      if (existing !== null) continue;
       const target = join(this.place, copy);
-      this.#reserve(Number(statusOf(source)?.size ?? 0), isDraft ? WITHOUT_DRAFTS_BYTES : 0);
+      const existing = statusOf(target);
+      // Versions of another size are not read again: a log that grows beside a run has hundreds.
+      if (existing?.size === size && (await fileHash(this.place, copy)) === hash) return target;
+      if (existing) continue;
+      this.#reserve(Number(size ?? 0), isDraft ? WITHOUT_DRAFTS_BYTES : 0);
       mkdirSync(dirname(target), { recursive: true, mode: 0o700 });
       try {
         await copyFile(source, target, constants.COPYFILE_EXCL | constants.COPYFILE_FICLONE);

@@ -83,13 +83,22 @@ export class FolderCopies {
    */
   async list(): Promise<Files | null> {
     if (missingFolder(this.folder) !== null) return null;
-    const isNew = mkdirSync(this.#files, { recursive: true, mode: 0o700 }) !== undefined;
-    if (isNew || this.#copies.size === 0) this.#copies = await listFiles(this.#files);
+    await this.#load();
     return await listFiles(this.folder, await coveredByGit(this.folder, this.#home));
   }
 
-  /** Keeps the earlier content of each file that is gone or has another content, unless it was only moved. */
-  async keepReplaced(found: Files, versions: KeptVersions): Promise<Replaced> {
+  /** Finds the copies of before a restart. */
+  async #load(): Promise<void> {
+    const isNew = mkdirSync(this.#files, { recursive: true, mode: 0o700 }) !== undefined;
+    if (isNew || this.#copies.size === 0) this.#copies = await listFiles(this.#files);
+  }
+
+  /**
+   * Keeps the earlier content of each file that is gone or has another content, unless it was only moved. With
+   * `areDrafts`, deleted files leave room for what people have written, too: agents create many files for a moment.
+   */
+  async keepReplaced(found: Files, versions: KeptVersions, areDrafts = false): Promise<Replaced> {
+    await this.#load();
     const result: Replaced = { kept: [], removed: [], waiting: [] };
     const byState = new Map([...found].map(([path, file]) => [stateKey(file), path]));
     for (const [path, copy] of this.#copies) {
@@ -97,7 +106,7 @@ export class FolderCopies {
       const now = found.get(path) ?? stateOf(this.folder, path);
       if (isSame(now, copy)) continue;
       const isProgramsOwn = IN_HIDDEN_FOLDER.test(path);
-      const isDraft = now !== undefined && (copy.isAgents === true || isProgramsOwn);
+      const isDraft = areDrafts || (now !== undefined && (copy.isAgents === true || isProgramsOwn));
       // People read only once a day of a file that agents change after each turn. They have to, because a person may have
       // saved this version while an agent was at work elsewhere in the folder.
       const line = join(versions.place, path);

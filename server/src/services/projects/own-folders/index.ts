@@ -171,13 +171,17 @@ export class OwnFolders {
   #copyDrafts(projectId: string): void {
     const place = this.#places().find(({ id }) => id === projectId);
     if (!place || this.#drafts.has(projectId)) return;
-    const drafts = new FolderCopies(place.path, join(this.#home, projectId, DRAFTS_DIR));
+    const drafts = this.#draftsOf(place);
     this.#drafts.set(projectId, drafts);
     const begun = Date.now();
     const copy = async () => {
       const found = this.#drafts.get(projectId) === drafts && (await drafts.list());
       if (!found) return;
-      await drafts.keepReplaced(found, new KeptVersions(this.#engine.daemonOptions.dataDir, place.path));
+      await drafts.keepReplaced(
+        found,
+        new KeptVersions(this.#engine.daemonOptions.dataDir, place.path),
+        true,
+      );
       const saved = [...found].filter(([, { time }]) => time > begun - SAME_TIME_MS);
       await drafts.update(new Map(saved), true);
     };
@@ -197,7 +201,10 @@ export class OwnFolders {
     const refresh = async () => {
       this.#working.get(endedRun)?.delete(projectId);
       const place = this.#places().find(({ id }) => id === projectId);
-      if (!place) return;
+      if (!place) {
+        this.#drafts.delete(projectId);
+        return;
+      }
       const copies = this.#copiesOf(place);
       const found = await copies.list();
       if (!found) return;
@@ -205,7 +212,7 @@ export class OwnFolders {
       if (runs.length > 0) {
         const versions = new KeptVersions(daemonOptions.dataDir, place.path);
         const replaced = await copies.keepReplaced(found, versions);
-        await this.#drafts.get(projectId)?.keepReplaced(found, versions);
+        await this.#draftsOf(place).keepReplaced(found, versions, true);
         // Lines that can't be stored end the refresh here, and the next one repeats it.
         store.transaction(() => this.#tell(place, runs, versions.place, replaced));
       }
@@ -227,6 +234,11 @@ export class OwnFolders {
     const copies = new FolderCopies(path, join(this.#home, id));
     this.#copies.set(id, copies);
     return copies;
+  }
+
+  /** After a kill, the copies that were made beside the interrupted runs are still on the disk. */
+  #draftsOf({ id, path }: ProjectPlace): FolderCopies {
+    return this.#drafts.get(id) ?? new FolderCopies(path, join(this.#home, id, DRAFTS_DIR));
   }
 
   /**

@@ -179,17 +179,23 @@ test('a chat is told at once of versions that agents have written themselves if 
   expect(lines()).toEqual([expect.anything(), expect.stringContaining(': a.3.txt.')]);
 });
 
-test("agents' own drafts leave half of the room to people's files, without a word", async () => {
-  const { engine, work, write, kept, lines } = ownFolder({ 'a.txt': 'by a person' });
-  await work(() => write('draft.txt', 'draft'));
-  const today = join(engine.daemonOptions.dataDir, 'ersetzte-dateien', new Date().toISOString().slice(0, 10));
+/** Leaves less than half of the room for kept versions, until the returned function is called. */
+function fillHalf({ daemonOptions }: ReturnType<typeof ownFolder>['engine']): () => void {
+  const today = join(daemonOptions.dataDir, 'ersetzte-dateien', new Date().toISOString().slice(0, 10));
   mkdirSync(today, { recursive: true });
   writeFileSync(join(today, 'large'), '');
   truncateSync(join(today, 'large'), 2.5 * 1024 ** 3);
+  return () => rmSync(join(today, 'large'));
+}
+
+test("agents' own drafts leave half of the room to people's files, without a word", async () => {
+  const { engine, work, write, kept, lines } = ownFolder({ 'a.txt': 'by a person' });
+  await work(() => write('draft.txt', 'draft'));
+  const removeLarge = fillHalf(engine);
   await work(() => {
     for (const name of ['a.txt', 'draft.txt']) write(name, 'by an agent');
   });
-  rmSync(join(today, 'large'));
+  removeLarge();
   expect([kept(), lines()]).toEqual([{ 'a.txt': 'by a person' }, [expect.stringContaining(': a.txt.')]]);
 });
 
@@ -239,19 +245,58 @@ test('with two runs in a folder, what a person writes between their starts is ke
   expect(kept()).toEqual({ 'a.txt': 'v1', 'a.2.txt': 'v2' });
 });
 
-test('what a person saves while an agent works is kept, too, if the agent replaces it', async () => {
-  vi.useFakeTimers({ toFake: ['setTimeout'] });
-  onTestFinished(() => void vi.useRealTimers());
-  const { engine, write, newRun, kept } = ownFolder({ 'a.docx': 'v1' });
-  const { ownFolders } = engine;
-  const run = newRun();
-  await ownFolders.beforeRun(run, ID);
-  write('a.docx', 'v1, and by a person');
+/** Lets the time pass until the daemon has copied what was saved during a run. */
+async function nextCopies({ ownFolders }: ReturnType<typeof ownFolder>['engine']): Promise<void> {
   await vi.advanceTimersByTimeAsync(15_000);
   await ownFolders.idle();
-  write('a.docx', 'v1, and by an agent');
-  await ownFolders.afterRun(run.runId);
-  expect(kept()).toEqual({ 'a.docx': 'v1', 'a.2.docx': 'v1, and by a person' });
+}
+
+test.each<[string, (scene: ReturnType<typeof ownFolder>, runId: string) => Promise<void>]>([
+  ['the run has ended', ({ engine }, runId) => engine.ownFolders.afterRun(runId)],
+  ['the daemon was killed', ({ engine }) => new OwnFolders(engine).refreshAll()],
+])(
+  'what a person saves while an agent works is kept, too, if the agent replaces it and %s',
+  async (_, end) => {
+    vi.useFakeTimers({ toFake: ['setTimeout'] });
+    onTestFinished(() => void vi.useRealTimers());
+    const scene = ownFolder({ 'a.docx': 'v1' });
+    const { engine, write, newRun, kept } = scene;
+    const run = newRun();
+    await engine.ownFolders.beforeRun(run, ID);
+    write('a.docx', 'v1, and by a person');
+    await nextCopies(engine);
+    write('a.docx', 'v1, and by an agent');
+    await end(scene, run.runId);
+    expect(kept()).toEqual({ 'a.docx': 'v1', 'a.2.docx': 'v1, and by a person' });
+  },
+);
+
+test('what an agent creates for a moment leaves half of the room to people', async () => {
+  vi.useFakeTimers({ toFake: ['setTimeout'] });
+  onTestFinished(() => void vi.useRealTimers());
+  const { engine, folder, write, newRun, kept } = ownFolder({});
+  const run = newRun();
+  await engine.ownFolders.beforeRun(run, ID);
+  write('frames/1.png', 'x');
+  await nextCopies(engine);
+  rmSync(join(folder, 'frames'), { recursive: true });
+  const removeLarge = fillHalf(engine);
+  await engine.ownFolders.afterRun(run.runId);
+  removeLarge();
+  expect(kept()).toEqual({});
+});
+
+test('the copying ends with the last run, also if its project was archived meanwhile', async () => {
+  vi.useFakeTimers({ toFake: ['setTimeout'] });
+  onTestFinished(() => void vi.useRealTimers());
+  const { engine, newRun, copiesHome } = ownFolder({ 'a.txt': 'a' });
+  const run = newRun();
+  await engine.ownFolders.beforeRun(run, ID);
+  await engine.projects.archive(ID);
+  await engine.ownFolders.afterRun(run.runId);
+  await engine.ownFolders.refreshAll();
+  await nextCopies(engine);
+  expect(existsSync(copiesHome)).toBe(false);
 });
 
 test('of two runs at once, the chats of both learn where a deleted file is', async () => {

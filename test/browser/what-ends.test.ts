@@ -69,6 +69,11 @@ test('each question lists what ends or pauses', async () => {
   await page.getByRole('menuitem', { name: 'Aus der Runde nehmen' }).click();
   expect(await lists()).toEqual([promise, routine, work]);
 
+  await page.getByRole('button', { name: 'Chat-Menü' }).click();
+  await page.getByRole('menuitem', { name: 'Chat löschen…' }).click();
+  await question.getByText('Runde „Umzug“ löschen?').waitFor();
+  expect(await lists()).toHaveLength(4);
+
   const people = await openSettings(page, 'Menschen');
   await people.getByRole('button', { name: 'Mia: Menü' }).click();
   await page.getByRole('menuitem', { name: 'Entfernen…' }).click();

@@ -47,7 +47,7 @@ function DeleteDialog({ chat, name, open, setOpen }: DialogProps & { name: strin
     <AlertDialog
       open={open}
       onOpenChange={setOpen}
-      title={`Chat ${chat.topic ? `„${chat.topic}“` : `mit ${theAgent(name, 'dative')}`} löschen?`}
+      title={`${whichChat(chat, name)} löschen?`}
       text={[whatStays(chat, name), FILES_STAY, colleaguesText(chat, tasks)].filter(Boolean).join(' ')}
       confirmLabel="Löschen"
       destructive
@@ -56,6 +56,12 @@ function DeleteDialog({ chat, name, open, setOpen }: DialogProps & { name: strin
       <WhatEnds load={() => api.chatLosses(chat.id)} />
     </AlertDialog>
   );
+}
+
+/** Names the chat as the list does. There, a round never shows the topic that its first message gave it. */
+function whichChat({ type, title, topic }: Chat, name: string): string {
+  if (type === 'group') return `Runde „${title}“`;
+  return topic ? `Chat „${topic}“` : `Chat mit ${theAgent(name, 'dative')}`;
 }
 
 function whatStays({ projectId, type }: Chat, name: string): string {

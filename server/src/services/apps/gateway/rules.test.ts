@@ -68,6 +68,7 @@ test.each([
   ['Amount to charge (integer, cents)', 'Cent'],
   ['Cent-Betrag der Zahlung', 'Cent'],
   ['In euros. Do not use cents', undefined],
+  ['The lowest unit price to offer', undefined],
   ['In dollars and cents, such as 12.50', undefined],
   ['Betrag in Euro, auf den Cent genau', undefined],
   ['Amount in euros, rounded to the nearest cent', undefined],

@@ -40,7 +40,7 @@ const IN_CENTS = new RegExp(
     '\\b(?:usd?|dollar|eur|euro)[ -]?cents?\\b',
     '(?:^|[(:]) ?(?:cents?|ct)(?:[),.;]|$)',
     '\\bcent-?betrag\\b',
-    '\\b(?:smallest|lowest|minor)[ -](?:\\w+ )?(?:unit|denomination)s?\\b',
+    '\\b(?:smallest|lowest|minor)[ -](?:\\w+ )?(?:unit|denomination)s?\\b(?! price)',
     '\\bkleinste[nr]? (?:währungs)?einheit(?:en)?\\b',
   ].join('|'),
   'i',

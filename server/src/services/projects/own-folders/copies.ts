@@ -83,14 +83,15 @@ export class FolderCopies {
    */
   async list(): Promise<Files | null> {
     if (missingFolder(this.folder) !== null) return null;
+    const isNew = mkdirSync(this.#files, { recursive: true, mode: 0o700 }) !== undefined;
+    if (isNew) this.#copies.clear();
     await this.#load();
     return await listFiles(this.folder, await coveredByGit(this.folder, this.#home));
   }
 
   /** Finds the copies of before a restart. */
   async #load(): Promise<void> {
-    const isNew = mkdirSync(this.#files, { recursive: true, mode: 0o700 }) !== undefined;
-    if (isNew || this.#copies.size === 0) this.#copies = await listFiles(this.#files);
+    if (this.#copies.size === 0) this.#copies = await listFiles(this.#files);
   }
 
   /**

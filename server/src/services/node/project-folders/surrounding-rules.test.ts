@@ -74,3 +74,21 @@ test('after a switch to an older branch, the rules of newer ones still count for
   git(app, 'switch', '-q', '--orphan', 'new');
   expect(await ignoredElsewhere(app, paths)).toContain('.env');
 });
+
+test('the rules around a folder still count if another branch ignores the whole folder', async () => {
+  const top = mkdtempSync(join(tmpdir(), 'norv-rules-'));
+  onTestFinished(() => rmSync(top, { recursive: true }));
+  git(top, 'init', '-q');
+  for (const [branch, rules] of [
+    ['main', '.env\n'],
+    ['other', '.env\n/app/\n'],
+  ] as const) {
+    git(top, 'switch', '-qC', branch);
+    writeFileSync(join(top, '.gitignore'), rules);
+    git(top, 'add', '.');
+    git(top, 'commit', '-qm', 'rules');
+  }
+  git(top, 'switch', '-q', 'main');
+  mkdirSync(join(top, 'app'));
+  expect(await ignoredElsewhere(join(top, 'app'), ['.env', 'a.txt'])).toEqual(['.env']);
+});

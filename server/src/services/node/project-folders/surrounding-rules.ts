@@ -75,19 +75,17 @@ async function ignoredIn(
   return found.map((path) => `${repository}/${path}`);
 }
 
-/**
- * Returns the paths that the surrounding repository ignores. Empty if there is no such repository, or if it ignores the
- * whole folder: then it says nothing about the single files.
- */
+/** Returns the paths that the surrounding repository ignores. Empty if there is no such repository. */
 async function ignoredAround(folder: string, paths: readonly string[]): Promise<string[]> {
   const top = repositoryAbove(folder);
   if (top === null) return [];
   const own = relative(top, folder).split(sep).join('/');
-  const ignored = await ignoredBy(top, [own, ...paths.map((path) => `${own}/${path}`)]);
-  return ignored.includes(own) ? [] : ignored.map((path) => path.slice(own.length + 1));
+  const ignored = await ignoredBy(top, [own, ...paths.map((path) => `${own}/${path}`)], own);
+  return ignored.map((path) => path.slice(own.length + 1));
 }
 
-async function ignoredBy(top: string, paths: readonly string[]): Promise<string[]> {
+/** Rules that ignore the folder `own` as a whole say nothing about the single files in it, so they do not count. */
+async function ignoredBy(top: string, paths: readonly string[], own = ''): Promise<string[]> {
   const repository = { folder: top, gitDir: join(top, '.git') };
   const ask = (command: GitCommand) => git(repository, { ...command, bulk: true, timeout: TIMEOUT_MS });
   let temp: string | null = null;
@@ -106,7 +104,7 @@ async function ignoredBy(top: string, paths: readonly string[]): Promise<string[
     for (const file of files) {
       const settings = [['core.excludesFile', file]] as const;
       const found = await run(excluded(untracked), (command) => ask({ ...command, settings }));
-      for (const path of found) ignored.add(path);
+      if (!found.includes(own)) for (const path of found) ignored.add(path);
     }
     return paths.filter((path) => ignored.has(path));
   } catch {

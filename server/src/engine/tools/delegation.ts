@@ -28,7 +28,7 @@ export function limitRefusal(
 export interface DelegationRules {
   /** The maximum number of unfinished tasks that the agent may have given to others for one person. */
   max: number;
-  /** These tasks, as the agent reads of them. */
+  /** The words for such tasks in a refusal. */
   tasks: string;
   /** The refusals for an observer, and for a turn that no person requested. */
   observer: string;

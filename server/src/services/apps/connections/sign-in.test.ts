@@ -213,7 +213,7 @@ test('each sign-in counts as another account if the provider does not name it', 
   expect(store.grants(agent.id)).toHaveLength(2);
   expect([rule(), watcher.grantsEnded.mock.calls]).toEqual(['allow', []]);
 
-  // What the tool may always do was allowed for the first account. The connection's person reads that it asks again.
+  // The rule was meant for the first account. The connection's person reads that the tool asks again.
   const other = Buffer.from(JSON.stringify({ sub: 'u2' })).toString('base64url');
   answers['/token'] = { access_token: `x.${other}.y` };
   await signInAgain();

@@ -236,7 +236,7 @@ export class OwnFolders {
     return copies;
   }
 
-  /** After a kill, the copies that were made beside the interrupted runs are still on the disk. */
+  /** The copies that were made beside runs. After a kill, those of the interrupted runs are still on the disk. */
   #draftsOf({ id, path }: ProjectPlace): FolderCopies {
     return this.#drafts.get(id) ?? new FolderCopies(path, join(this.#home, id, DRAFTS_DIR));
   }

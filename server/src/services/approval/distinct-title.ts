@@ -54,7 +54,9 @@ export function distinctTitle(
   return [...own, repetition, title].filter(Boolean).join(' · ');
 }
 
-/** The latest payment like this one that was approved in a chat of the same person, if possible one without an error. */
+/**
+ * The latest payment like this one that was approved in a chat of the same person, if possible one without an error.
+ */
 function earlierPayment(
   { store, now }: Pick<Engine, 'store' | 'now'>,
   chatId: string,

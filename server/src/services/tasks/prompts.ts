@@ -209,8 +209,8 @@ export function composePrompt(
 }
 
 /**
- * Names the time of a question or an approval from an earlier day, since the task may have waited for weeks. A "tomorrow"
- * in the question counts from its own day.
+ * Names the time of a question or an approval from an earlier day, since the task may have waited for weeks. A
+ * "tomorrow" in the question counts from its own day.
  */
 function cardTimeNote(store: Store, messageId: string, now: Date): string | null {
   const message = store.message(messageId);

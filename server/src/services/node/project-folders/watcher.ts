@@ -50,8 +50,8 @@ export class FolderWatcher {
 
   /**
    * Calls `onChange` with the name that the hub uses, after the folder's files have not changed for `quietMs`, but at
-   * the latest `reportMaxMs` after a change. Already at the first change, calls it with `isOngoing`, because a person may
-   * save a price and ask an agent about it in the same second.
+   * the latest `reportMaxMs` after a change. Already at the first change, calls it with `isOngoing`, because a person
+   * may save a price and ask an agent about it in the same second.
    */
   constructor(
     rootsFile: string,

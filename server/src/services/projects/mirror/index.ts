@@ -526,8 +526,8 @@ export class Mirror {
   }
 
   /**
-   * Tells the folder's person that nothing is synced until they have confirmed deletions, unless they read it in the chat
-   * of one of these runs. They may have tidied up the folder, and only colleagues work with it in Norvd.
+   * Tells the folder's person that nothing is synced until they have confirmed deletions, unless they read it in the
+   * chat of one of these runs. They may have tidied up the folder, and only colleagues work with it in Norvd.
    */
   #tellOfQuestion(
     { id, deviceId }: DeviceProject,

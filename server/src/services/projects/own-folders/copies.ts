@@ -108,8 +108,8 @@ export class FolderCopies {
       if (isSame(now, copy)) continue;
       const isProgramsOwn = IN_HIDDEN_FOLDER.test(path);
       const isDraft = areDrafts || (now !== undefined && (copy.isAgents === true || isProgramsOwn));
-      // People read only once a day of a file that agents change after each turn. They have to, because a person may have
-      // saved this version while an agent was at work elsewhere in the folder.
+      // People read only once a day of a file that agents change after each turn. They have to, because a person may
+      // have saved this version while an agent was at work elsewhere in the folder.
       const line = join(versions.place, path);
       const isNews = !isDraft || !(isProgramsOwn || this.#told.has(line));
       const hash = await fileHash(this.#files, path);

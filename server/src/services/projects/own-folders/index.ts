@@ -164,9 +164,9 @@ export class OwnFolders {
   }
 
   /**
-   * Copies what is saved in a folder until its runs have ended. An agent may replace a document with one that it has made
-   * from an earlier version, and a person may have saved it in between. Most of these versions are agents' own drafts, so
-   * no chat lists them, but they lie beside the others that were kept.
+   * Copies what is saved in a folder until its runs have ended. An agent may replace a document with one that it has
+   * made from an earlier version, and a person may have saved it in between. Most of these versions are agents' own
+   * drafts, so no chat lists them, but they lie beside the others that were kept.
    */
   #copyDrafts(projectId: string): void {
     const place = this.#places().find(({ id }) => id === projectId);

@@ -2,9 +2,9 @@
  * The outcome of approved actions.
  *
  * Usually the agent gets the answer and tells the person, and the card only shows errors. If the run ends before that,
- * the card shows what became of the action, and the agent reads it with its next prompt if it has not got the answer. For
- * this, each action has a mark with its outcome until the end of the run. A start of the daemon that finds a mark without
- * an outcome reports it as unknown. Nothing repeats an action.
+ * the card shows what became of the action, and the agent reads it with its next prompt if it has not got the answer.
+ * For this, each action has a mark with its outcome until the end of the run. A start of the daemon that finds a mark
+ * without an outcome reports it as unknown. Nothing repeats an action.
  */
 
 import { reachesOutside } from '@norv/shared/approvals/effects';

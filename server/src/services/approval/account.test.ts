@@ -4,7 +4,7 @@ import { ConnectionLost, NotReached } from '#services/apps/client/errors.ts';
 import type { McpClient } from '#services/apps/client/index.ts';
 import { listConnectionTools } from '#services/apps/connections/records.ts';
 import { setAgentConnection } from '#services/apps/gateway/enablements.ts';
-import { SignInRequired } from '#services/apps/oauth/errors.ts';
+import { OTHER_ACCOUNT, SignInRequired } from '#services/apps/oauth/errors.ts';
 import { changeTool } from '#services/apps/tools/change.ts';
 import { syncCatalog } from '#services/apps/tools/listing.ts';
 import { signInAs, WRITING } from '#services/apps/tools/testing.ts';
@@ -89,6 +89,21 @@ test('a tool that may always run asks for another account, also before its name 
   apps.oauth.setAccount(chat.connectionId, PRIVATE);
   await call();
   expect([invoke.mock.calls.length, chat.cards('approval')]).toEqual([2, 1]);
+});
+
+test('a call that may always run is refused if another account signs in while it waits for a sentence', async () => {
+  const chat = mailer();
+  const { apps, lastWords } = chat.engine;
+  const { call, invoke } = sender(chat, []);
+  const [tool] = listConnectionTools(apps, chat.connectionId);
+  changeTool(apps, tool?.id ?? '', { rule: 'allow' });
+  lastWords.set(chat.chat.id, Promise.resolve());
+  const sending = call();
+  await new Promise(setImmediate);
+  chat.signIn(WORK);
+  lastWords.clear();
+  expect(await sending).toMatchObject({ content: [{ text: OTHER_ACCOUNT }] });
+  expect(invoke).not.toHaveBeenCalled();
 });
 
 test('an approval that was not used yet ends when the person is asked for another account', async () => {

@@ -142,12 +142,12 @@ function isOlder({ now }: ApprovalsEngine, { decided }: ApprovalRow, ageMs: numb
 }
 
 /**
- * Whether the card names the account with which the call would run now. Cards of earlier releases have it only in their
- * title.
+ * Whether the card, or what is known of a call, names the account with which the call would run now. Cards of earlier
+ * releases have it only in their title.
  */
 export function namesAccount(
   { apps }: Pick<Engine, 'apps'>,
-  { tool, title, app }: CardOf<'approval'>,
+  { tool, title, app }: Pick<CardOf<'approval'>, 'tool' | 'title' | 'app'>,
 ): boolean {
   const account = apps.accountOf(tool);
   if (account === undefined) return true;

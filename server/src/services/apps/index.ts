@@ -45,6 +45,7 @@ import {
 } from './gateway/sources.ts';
 import type { GatewayAfter, GatewayCheck, GatewayContext, UrlFileResolver } from './gateway/types.ts';
 import { accountOf, lacksSignIn } from './gateway/visibility.ts';
+import { OTHER_ACCOUNT } from './oauth/errors.ts';
 import { OAuthBroker } from './oauth/index.ts';
 import type { SessionInfo } from './oauth/types.ts';
 import { ClientPool } from './pool/index.ts';
@@ -66,8 +67,6 @@ const IDLE_SWEEP_MS = 60_000;
 /** How often sign-ins are checked, so that an expired one is found before an agent needs it. */
 const PRECAUTION_INTERVAL_MS = 30 * 60_000;
 const HEALTH_MESSAGE_MAX = 400;
-const OTHER_ACCOUNT =
-  'Inzwischen wurde diese App neu angemeldet, vielleicht mit einem anderen Konto. Es wurde nichts gesendet. Ruf das Werkzeug noch einmal auf.';
 
 export class Apps {
   readonly store: Store;

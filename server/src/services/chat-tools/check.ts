@@ -43,10 +43,12 @@ import {
   findApproval,
   findOpenCard,
   isAskedAnew,
+  namesAccount,
 } from '#services/approval/same-call.ts';
 import type { ChangeNote } from '#services/approval/unread-news.ts';
 import { heldByWords, openSentence, saidAfter } from '#services/approval/unread-words.ts';
 import { showUnused } from '#services/approval/unused.ts';
+import { OTHER_ACCOUNT } from '#services/apps/oauth/errors.ts';
 import { browserObstacle, pageObstacle } from '#services/computers/browser-tools/obstacle.ts';
 import type { ControlWait } from '#services/computers/manager/types.ts';
 import { Attachments } from '#services/files/attachments/index.ts';
@@ -130,6 +132,8 @@ export async function check(
     await sentence;
     if (signal.aborted) return deny(STOPPED);
   }
+  // Permissions are for the account that was signed in before the call's details were read and the sentence ended.
+  if (!namesAccount(engine, { ...call.classification, tool })) return deny(OTHER_ACCOUNT);
   const { input, trust } = call;
   const wanted = askedCall(engine, gate, call);
   const found = findApproval(engine, gate, wanted);

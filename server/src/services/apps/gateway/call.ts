@@ -75,8 +75,7 @@ export async function callTool(
     tool: APPS_PREFIX + gatewayName,
     input,
     classification,
-    // Reading the mail's details takes a while, in which somebody can sign in with another account.
-    rule: gatewayTarget(apps, context, gatewayName)?.rule ?? 'default',
+    rule: tool.rule,
     signal,
     ...(files.length + attached.files.length > 0 && { files: [...files, ...attached.files] }),
     // The card of a mail lists its attachments, so they need no card of their own.

@@ -16,3 +16,7 @@ export class TokenError extends HttpError {
     this.final = final;
   }
 }
+
+/** Refuses a call that was prepared for an account which is no longer signed in. */
+export const OTHER_ACCOUNT =
+  'Inzwischen wurde diese App neu angemeldet, vielleicht mit einem anderen Konto. Es wurde nichts gesendet. Ruf das Werkzeug noch einmal auf.';

@@ -28,6 +28,8 @@ import {
 import type { PlannedFile } from '#services/approval/policy/planned-files.ts';
 import type { Classification } from '#services/approval/policy/record.ts';
 import { canBeTrusted, trustLabel } from '#services/approval/policy/targets.ts';
+import { namesAccount } from '#services/approval/same-call.ts';
+import { OTHER_ACCOUNT } from '#services/apps/oauth/errors.ts';
 import { browserObstacle } from '#services/computers/browser-tools/obstacle.ts';
 import { askForScreen } from '../cards/kept-screen.ts';
 import { CANCELLED, GONE, PAUSE, STOPPED } from '../cards/texts.ts';
@@ -79,6 +81,8 @@ export async function check(
       const late = canContinue(engine, run) ? interruption(engine, run, tool, signal) : deny(CANCELLED);
       if (late) return late;
     }
+    // Permissions are for the account that was signed in before the call's details were read and the sentence ended.
+    if (!namesAccount(engine, { ...call.classification, tool })) return deny(OTHER_ACCOUNT);
     for (const step of STEPS) {
       const result = step(engine, call);
       if (result) return result;

@@ -11,8 +11,8 @@ export interface ApprovedAction {
   /** Called if the run ends while the daemon still carries the action out. `onEnd` follows with the outcome. */
   onRunEnd(): void;
   /**
-   * Called once. The outcome is null if the run went on to its end, so that the agent could tell it. Only errors are
-   * always named. `isTold` is false if the agent has not got the answer.
+   * Called once. The outcome is null if the run went on to its end, so that the agent could tell it. `isTold` is false if
+   * the agent has not got the answer.
    */
   onEnd(outcome: ActionOutcome | null, isTold: boolean): void;
   /** Called instead of `onEnd` if the action was certainly not carried out, and can be repeated now or after a sign-in. */
@@ -98,8 +98,7 @@ function goesOn(entry: Followed, event: RunEvent): boolean {
     case 'done':
     case 'error':
       if (callId === null && outcome === null) action.onRunEnd();
-      else if (event.type === 'done' && !action.stop?.aborted)
-        action.onEnd(outcome === 'failed' ? outcome : null, true);
+      else if (event.type === 'done' && !action.stop?.aborted) action.onEnd(null, true);
       else action.onEnd(outcome ?? 'unknown', entry.isAnswerRead);
       return false;
     default:

@@ -1,19 +1,27 @@
 import { setTimeout as wait } from 'node:timers/promises';
+import type { ActionOutcome } from '@norv/shared/records/approval';
 import type { CardOf } from '@norv/shared/records/cards';
 import type { Message } from '@norv/shared/records/message';
 import { OWNER_ID } from '@norv/shared/team/people';
 import { expect, test, vi } from 'vitest';
 import { testAgent } from '#db/store/testing.ts';
-import { changeCard } from '#services/announce.ts';
 import { workingChat } from '#services/chat-tools/testing.ts';
 import { distinctTitle } from './distinct-title.ts';
 
-/** A chat in which the agent makes these calls at once. */
-async function waitingFor(tool: string, inputs: object[]) {
-  const { engine, clock, agent, chat, check, cards } = workingChat();
+/** A chat in which the agent makes these calls at once. Approved ones end with `outcome`. */
+async function waitingFor(tool: string, inputs: object[], outcome: ActionOutcome = 'done') {
+  const { engine, clock, agent, chat, check, cards, gate } = workingChat();
   const { store } = engine;
   store.updateAgent(agent.id, { connectors: ['Bank'] });
-  const call = (input: object) => check(`mcp__claude_ai_Bank__${tool}`, input);
+  const call = (input: object) => {
+    const handler = async () => {
+      await check(`mcp__claude_ai_Bank__${tool}`, input);
+      gate.news.outcome(outcome);
+      return '';
+    };
+    const watched = gate.news.watch({ name: tool, description: '', inputSchema: {}, handler });
+    return watched.handler({}, { signal: new AbortController().signal });
+  };
   for (const input of inputs) void call(input);
   await vi.waitFor(() => expect(cards('approval')).toBe(inputs.length), { interval: 1 });
   const open = () =>
@@ -128,13 +136,13 @@ test.each<{
   { name: 'no order of whatever lay in the cart', earlier: {}, later: {} },
 ])('a payment asked for again names $name', async (payment) => {
   const { days = 1, earlier = service, later = service, change, outcome, mark = '' } = payment;
-  const { engine, clock, call, open, titles } = await waitingFor('pay', [earlier]);
+  const { engine, clock, call, open, titles } = await waitingFor('pay', [earlier], outcome);
   const { store } = engine;
   const id = open()[0]?.id ?? '';
   const decision = { decision: 'approve', input: { ...earlier, ...change } } as const;
   engine.tasks.decideApproval(id, decision, { kind: 'human', userId: OWNER_ID });
   await vi.waitFor(() => expect(store.approval(open()[0]?.card.approvalId ?? '')?.consumed).toBe(true));
-  if (outcome) changeCard(engine, id, { ...open()[0]!.card, outcome });
+  await vi.waitFor(() => expect(open()[0]?.card.outcome).toBe(outcome));
   const sql = 'UPDATE approvals SET decided = ?';
   store.db.prepare(sql).run('2026-12-30T12:00:00.000Z');
   clock.now = new Date(Date.parse('2026-12-30T12:00:00.000Z') + days * 24 * 60 * 60_000);

@@ -56,7 +56,6 @@ const answer = (id: string, isError = false): RunEvent => ({ type: 'toolEnd', id
 
 test.each<{ name: string; events: RunEvent[]; end?: [string | null, boolean]; isAnnounced?: boolean }>([
   { name: 'is told by the agent', events: [CALL, answer('a'), TEXT, DONE], end: [null, true] },
-  { name: 'is an error', events: [CALL, answer('a', true), TEXT, DONE], end: ['failed', true] },
   { name: 'was carried out before a stop', events: [CALL, answer('a'), TEXT, STOP], end: ['done', true] },
   { name: 'failed before a stop', events: [CALL, answer('a', true), TEXT, STOP], end: ['failed', true] },
   { name: 'is unknown after a stop', events: [CALL, answer('a', true), STOP], end: ['unknown', false] },

@@ -43,7 +43,11 @@ export function actionBegun(
   news.begun({
     isAnnounced: approval.tool === ANNOUNCE_TOOL,
     stop,
-    onAnswer: mark,
+    onAnswer(outcome) {
+      mark(outcome);
+      // The agent may repeat the call at once, and its next card must not name this one as a payment that was made.
+      if (outcome === 'failed') skipDuringOutage(() => showOutcome(engine, approval, outcome, true));
+    },
     // The answer can take minutes. Meanwhile the person looks at the card, and the next run can begin.
     onRunEnd: () => skipDuringOutage(() => showOutcome(engine, approval, 'unknown', false)),
     onGivenBack: (when) => skipDuringOutage(() => actionGivenBack(engine, approval, when)),

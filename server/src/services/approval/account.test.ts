@@ -91,6 +91,29 @@ test('a tool that may always run asks for another account, also before its name 
   expect([invoke.mock.calls.length, chat.cards('approval')]).toEqual([2, 1]);
 });
 
+test('each call after a new sign-in waits until the name of its account is known', async () => {
+  const chat = mailer();
+  const { apps } = chat.engine;
+  const { call } = sender(chat, []);
+  chat.signIn(null);
+  let found = () => {};
+  const lookup = new Promise<void>((resolve) => {
+    found = resolve;
+  });
+  apps.accountLookups.set(chat.connectionId, lookup);
+  void call();
+  void call();
+  await new Promise(setImmediate);
+  expect(chat.cards('approval')).toBe(0);
+  apps.oauth.setAccount(chat.connectionId, WORK);
+  found();
+  await vi.waitFor(() => expect(chat.cards('approval')).toBe(2));
+  const titles = chat.engine.store
+    .messages(chat.chat.id, 100)
+    .flatMap(({ card }) => (card?.type === 'approval' ? card.title : []));
+  expect(titles).toEqual([expect.stringContaining(WORK), expect.stringContaining(WORK)]);
+});
+
 test('a call that may always run is refused if another account signs in while it waits for a sentence', async () => {
   const chat = mailer();
   const { apps, lastWords } = chat.engine;
@@ -192,7 +215,7 @@ test('nobody can approve a call whose app needs a new sign-in, or whose account 
   const chat = mailer();
   void chat.send();
   const { accountLookups } = chat.engine.apps;
-  accountLookups.add(chat.connectionId);
+  accountLookups.set(chat.connectionId, Promise.resolve());
   expect(() => decide(chat)).toThrow('Norvd liest gerade noch');
   accountLookups.clear();
   chat.engine.apps.health(chat.connectionId, 'sign_in_required', 'abgelaufen');

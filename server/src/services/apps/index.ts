@@ -81,8 +81,8 @@ export class Apps {
   watcher: AppsWatcher | null = null;
   /** The connections whose missing account name `provisionSignIns` has looked up. It does so once per process. */
   readonly accountAttempted = new Set<string>();
-  /** The connections with a new sign-in whose account is being looked up. */
-  readonly accountLookups = new Set<string>();
+  /** The running lookups of the accounts of new sign-ins, by connection. */
+  readonly accountLookups = new Map<string, Promise<void>>();
   readonly #cleaner: NodeJS.Timeout;
   readonly #precaution: NodeJS.Timeout;
 
@@ -203,7 +203,7 @@ export class Apps {
   /** Whether it is not known yet who has signed in to the connection of a gateway tool a moment ago. */
   isLookingUpAccount(tool: string): boolean {
     const slug = tool.startsWith(APPS_PREFIX) ? slugOf(tool.slice(APPS_PREFIX.length)) : '';
-    return [...this.accountLookups].some((id) => this.rows.find(id)?.slug === slug);
+    return [...this.accountLookups.keys()].some((id) => this.rows.find(id)?.slug === slug);
   }
 
   /** The app to which a person has to sign in again before this tool can run; null if there is none. */

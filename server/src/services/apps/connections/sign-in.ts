@@ -156,8 +156,11 @@ function afterLogin(apps: Apps, connectionId: string, before: SessionInfo | null
   apps.accountAttempted.delete(connectionId);
   nameUnknownAccount(apps, connectionId);
   // Not awaited, so that the browser's return does not wait for a slow provider.
-  apps.accountLookups.add(connectionId);
-  void apps.resolveAccount(connectionId).finally(() => {
+  const lookup = apps.resolveAccount(connectionId);
+  apps.accountLookups.set(connectionId, lookup);
+  void lookup.finally(() => {
+    // A newer sign-in has a lookup of its own.
+    if (apps.accountLookups.get(connectionId) !== lookup) return;
     apps.accountLookups.delete(connectionId);
     attempt('Beendete Freigaben', () => tellOtherAccount(apps, connectionId, before));
   });

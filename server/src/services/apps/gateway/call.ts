@@ -118,9 +118,11 @@ async function knownAccount(
   gatewayName: string,
 ): Promise<VisibleTool | null> {
   const tool = gatewayTarget(apps, viewer, gatewayName);
-  if (!tool || tool.account || apps.accountAttempted.has(tool.connectionId)) return tool;
+  if (!tool || tool.account) return tool;
+  const lookup = apps.accountLookups.get(tool.connectionId);
+  if (!lookup && apps.accountAttempted.has(tool.connectionId)) return tool;
   apps.accountAttempted.add(tool.connectionId);
-  await apps.resolveAccount(tool.connectionId);
+  await (lookup ?? apps.resolveAccount(tool.connectionId));
   return gatewayTarget(apps, viewer, gatewayName);
 }
 

@@ -105,7 +105,7 @@ function chatEntries({ app, myId }: Context): Entry[] {
       return {
         id: chat.id,
         label: name,
-        keywords: `chat ${name} ${chat.title} ${chat.topic ?? ''} ${project ?? ''} ${chat.id}`,
+        keywords: `chat ${name} ${chat.title} ${chat.topic ?? ''} ${project ?? ''}`,
         detail: [chat.topic !== name && chat.topic, project && `in ${project}`].filter(Boolean).join(' · '),
         tag: chatTag(chat),
         icon: () => <ChatFace chat={chat} app={app} />,
@@ -226,7 +226,7 @@ function artifactEntries({ artifacts, isLive }: Context): Entry[] {
     ...artifacts.map((artifact) => ({
       id: artifact.id,
       label: artifact.title,
-      keywords: `artefakt ${artifact.title} ${artifact.id}`,
+      keywords: `artefakt ${artifact.title}`,
       tag: isLive(artifact) ? 'Live' : artifactKindLabels[artifact.kind],
       icon: () => <ArtifactKindIcon kind={artifact.kind} />,
       run: () => openViewer({ type: 'artifact', id: artifact.id }),

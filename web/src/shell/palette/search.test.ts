@@ -60,6 +60,11 @@ test('a chat with an agent is found by its topic', () => {
   expect(find('maier', { chats: [chat] }).Chats).toEqual(['Paula']);
 });
 
+test('an amount finds no chat or page by its id', () => {
+  const id = 'chat_ee48c2f3921e4e85';
+  expect(find('412', { chats: [aChat({ id, title: 'Paula', agentId: agents[1]?.id ?? '' })] })).toEqual({});
+});
+
 test('people without the tasks view find neither inbox nor tasks, and members find no invitations', () => {
   const all = find('');
   expect(all.Bereiche).not.toContain('Braucht dich');

@@ -192,20 +192,21 @@ test('the formulas of a price list are read below its rows, and its hidden sheet
   ]);
 });
 
-test('a price is read with the decimals that its format hides, unless a formula calculates it', () => {
+test('a number is read with the decimals that its format hides, unless a formula calculates it or it has none', () => {
   const cells = [
     '<c s="1"><v>3.4500000000000003E-2</v></c>',
     '<c s="1"><v>19.989999999999998</v></c>',
     '<c s="2"><v>0.075</v></c>',
     '<c s="1"><f>1/3</f><v>0.3333333333333333</v></c>',
+    '<c s="3"><v>4711000000123456</v></c>',
   ];
   const workbook = workbookOf('Preise', {
     'xl/styles.xml': `<styleSheet><numFmts><numFmt numFmtId="164" formatCode="0.00 &quot;€&quot;"/></numFmts>
-      <cellXfs><xf/><xf numFmtId="164"/><xf numFmtId="9"/></cellXfs></styleSheet>`,
+      <cellXfs><xf/><xf numFmtId="164"/><xf numFmtId="9"/><xf numFmtId="1"/></cellXfs></styleSheet>`,
     'xl/worksheets/sheet1.xml': `<worksheet><sheetData><row>${cells.join('')}</row></sheetData></worksheet>`,
   });
   expect(previewText({ kind: 'xlsx', ...renderXlsx(workbook) })).toContain(
-    '1: 0,03 € (genau 0,0345) | 19,99 € | 8 % (genau 0,075) | 0,33 €\n',
+    '1: 0,03 € (genau 0,0345) | 19,99 € | 8 % (genau 0,075) | 0,33 € | 4711000000123456\n',
   );
 });
 

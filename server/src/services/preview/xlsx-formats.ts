@@ -190,8 +190,12 @@ export function plainNumber(stored: string): string {
   return String(Number(Number(text).toFixed(room))).replace('.', ',');
 }
 
-/** The number with all its decimals if the format shows fewer. Excel itself knows 15 digits of a number. */
+/**
+ * The number with all its decimals if the format shows fewer. Excel itself knows 15 digits of a number, but other
+ * programs store longer order and card numbers, which have no decimals to hide.
+ */
 export function exactNumber(value: number, { kind, decimals }: NumberFormat): string | undefined {
+  if (Number.isInteger(value)) return undefined;
   const exact = Number(value.toPrecision(15));
   const digits = Math.min(decimals, DECIMALS_MAX) + (kind === 'percent' ? 2 : 0);
   const isRounded = Number.isFinite(exact) && Number(value.toFixed(digits)) !== exact;

@@ -16,13 +16,13 @@ import {
 test.each([
   [
     'Wo ist das Haus für Q3-Budget?',
-    '"haus" OR "q3-budget" OR "q3" OR "budget"',
-    '"haus" OR "häuse" OR "q3-budget"',
+    '"haus" OR ("q3-budget" OR "q3budget") OR "q3" OR "budget"',
+    '"haus" OR "häuse" OR "q3-budg" OR "q3-büdge"',
   ],
   ['Hallo, danke! x', null, null],
-  ['KI für Bücher.', '"ki" OR "bücher" OR "buecher" OR "kı"', '"bücher"'],
-  ['re-in-Text', '"re-in-text" OR "re" OR "text"', '"re-in-text"'],
-  ['8,50 € oder 412,50 €?', '"8,50" OR "412,50" OR "412"', '"412"'],
+  ['KI für Bücher.', '("ki" OR "kı") OR ("bücher" OR "buecher" OR "büch" OR "buech")', '"bücher"'],
+  ['re-in-Text', '("re-in-text" OR "reintext" OR "reıntext") OR "re" OR "text"', '"re-in-tex"'],
+  ['8,50 € oder 412,50 €?', '"8,50" OR "412,50" OR "412"', null],
   ['"a" OR text:* NEAR(', '"text" OR "near"', '"text" OR "near"'],
 ])('searches for the content words of %s', (question, byWords, bySubstrings) => {
   expect([ftsQuery(question), trigramQuery(question)]).toEqual([byWords, bySubstrings]);
@@ -33,6 +33,9 @@ test('limits the search terms of a hostile question', () => {
   expect(ftsTerms(joined)).toHaveLength(48);
   expect(ftsTerms(joined)).not.toContain(`"${joined}"`);
   expect(trigramTerms('x'.repeat(16_000))).toEqual([`"${'x'.repeat(40)}"`]);
+  const numbers = Array.from({ length: 4000 }, (_, number) => `0341 ${9_988_776 + number}`).join(', ');
+  expect(ftsTerms(numbers).join('').length).toBeLessThan(100_000);
+  expect(ftsTerms('4711 '.repeat(4000))).toHaveLength(1);
   expect(contentWords('eins zwei drei '.repeat(100_000))).toEqual(['eins', 'zwei', 'drei']);
 });
 

@@ -7,6 +7,19 @@ import { cut, singleLine } from '@norv/shared/text';
 import { decodeEntities, replaceBlocks, replaceHeadings, replaceTags } from '#base/html-scan.ts';
 import { berlin } from '#base/time/berlin-time.ts';
 import { cutInPieces } from '#services/text.ts';
+import {
+  compoundParts,
+  folded,
+  indexed,
+  integerSpellings,
+  readNumbers,
+  stemOf,
+  UMLAUTS,
+  withUmlauts,
+  wordSpellings,
+  YEAR,
+} from './spellings.ts';
+import { STOP_WORDS } from './stop-words.ts';
 
 /** The most content words that a question is searched by. */
 const CONTENT_WORDS_MAX = 16;
@@ -21,29 +34,6 @@ const OVERLAP_SHARE = 0.15;
 
 /** Exchanges shorter than this get no vector, because there is too little in them to compare. */
 export const EMBED_MIN = 25;
-
-const STOP_WORDS = new Set(
-  `aber alle allem allen aller alles als also am an ander andere anderem anderen anderer anderes auch auf aus bei beim
-  bin bis bist da damit dann das dass dein deine dem den denn der des dessen deshalb die dies diese diesem diesen dieser
-  dieses doch dort du durch ein eine einem einen einer eines einfach er es etwas euch euer eure für gab gibt geht gehen
-  gerade habe haben hast hat hatte hatten hier hin hinter ich ihm ihn ihnen ihr ihre im in ins ist ja jede jedem jeden
-  jeder jedes jetzt kann kannst kein keine können könnte mach machen mal man mehr mein meine mich mir mit muss musst nach
-  nicht nichts noch nun nur ob oder ohne schon sehr sein seine sich sie sind so soll sollen sollte sonst über um und uns
-  unser unsere unter viel vom von vor war waren warst was weg weil weiter welche welchem welchen welcher welches wenn wer
-  werde werden wie wieder wir wird wirst wo wollen wollte würde würden zu zum zur zwar zwischen
-  wann warum weshalb wieso wieviel woher wohin wofür womit wem wen wessen müssen müsste müssten musste mussten darf
-  dürfen durfte möchte möchten wurde wurden worden gewesen wäre wären hätte hätten konnte konnten könnten sollten
-  wollten seit wegen während ganz
-  hallo hi hey danke bitte okay ok gut super klar genau
-  a an and are as at be but by for from has have i in is it its of on or that the this to was we were what when where
-  which who why will with you`.split(/\s+/),
-);
-
-/** An amount with cents, such as "8,50" or "1.250,50". */
-const AMOUNT = /(?<![\d.,])(\d[\d.]{0,11}),\d{1,2}(?!,?\d)/g;
-
-/** A year, such as "2026", also with the dot that an amount would have. */
-const YEAR = /^2\.?0[23]\d$/;
 
 /** The words of a text in lower case, in order, with repetitions. `-`, `_`, `.`, `&` and `+` can join their parts. */
 export function words(text: string): string[] {
@@ -62,77 +52,39 @@ export function contentWords(text: string): string[] {
 }
 
 /**
- * The quoted terms that the word index is asked for: each content word in its spellings, the parts of joined words, and
- * large numbers also with or without the dots of their thousands.
+ * The terms that the word index is asked for: the numbers and content words of a text and the parts of joined words,
+ * each in all its spellings.
  */
 export function ftsTerms(text: string): string[] {
-  const terms = new Set<string>();
-  const add = (word: string) => {
-    if (/^[1-9]\d{3,8}$/.test(word)) terms.add(quoted(word.replace(/\B(?=(?:\d{3})+$)/g, '.')));
-    for (const spelling of spellings(word)) terms.add(quoted(spelling));
-  };
-  // A whole amount comes before dates and times: "22" alone also finds each 22nd of a month.
-  for (const amount of (text.match(AMOUNT) ?? []).slice(0, CONTENT_WORDS_MAX)) terms.add(quoted(amount));
-  // The cents of "412,50" would also find every other amount that contains a 50.
-  const withoutCents = text.replace(AMOUNT, '$1');
-  for (const word of contentWords(withoutCents)) {
-    const hasThousands = /^[1-9]\d{0,2}(?:\.\d{3}){1,2}$/.test(word);
-    if (hasThousands) terms.add(quoted(word.replaceAll('.', '')));
-    // The parts of "12.500" would also find each date with a 12 in it.
-    const parts = hasThousands ? [word] : word.split(/[-_.&+]/);
+  const { numbers, parts: numberParts, rest } = readNumbers(text);
+  const terms = new Set([...numbers.map(anyOf), ...numberParts.map(quoted)]);
+  for (const word of contentWords(rest)) {
+    const parts = word.split(/[-_.&+]/);
     const isJoined = parts.length > 1;
-    if (!isJoined || word.length <= JOINED_WORD_MAX) add(word);
-    if (!isJoined) continue;
-    // The "12" of a date and the "RE" of an invoice's number also stand in many other texts.
-    const shortest = /\d\d/.test(word) ? 3 : 2;
-    for (const part of parts) {
-      if (terms.size >= FTS_TERMS_MAX) break;
-      if (part.length >= shortest && !STOP_WORDS.has(part)) add(part);
+    // "Haustür-Schlüssel" is also one word.
+    if (isJoined && word.length <= JOINED_WORD_MAX) {
+      terms.add(anyOf([word, parts.join('')].flatMap(wordSpellings)));
     }
+    const telling = parts.filter((part) => !isJoined || (part.length >= 2 && !STOP_WORDS.has(part)));
+    for (const part of telling.slice(0, FTS_TERMS_MAX)) terms.add(wordTerm(part));
   }
-  // Other spellings come last, so that they displace no word of a long question.
-  return [...new Set([...terms, ...[...terms].flatMap(withOtherLetters)])].slice(0, FTS_TERMS_MAX);
+  return [...terms].slice(0, FTS_TERMS_MAX);
 }
 
-/**
- * Other spellings of Turkish and Polish names, with and without ı and ł. The index keeps these letters apart from i and
- * l, unlike letters with accents. It stores a first "I" as an i.
- */
-function withOtherLetters(term: string): string[] {
-  const plain = term.replaceAll('ı', 'i').replaceAll('ł', 'l');
-  return [plain, plain.replace(/(?<=\p{L})i/gu, 'ı'), plain.replaceAll('l', 'ł')];
+function wordTerm(word: string): string {
+  if (/^\d+$/.test(word)) return YEAR.test(word) ? quoted(word) : anyOf(integerSpellings(word));
+  const inTwoWords = compoundParts(word).map((parts) => `(${parts.map(quoted).join(' AND ')})`);
+  return either([...wordSpellings(word).map(quoted), ...inTwoWords]);
 }
 
-const WRITTEN_OUT: Partial<Record<string, string>> = { ä: 'ae', ö: 'oe', ü: 'ue' };
+/** A term of the full-text query language that finds each of the phrases. */
+function anyOf(phrases: readonly string[]): string {
+  return either(phrases.map(quoted));
+}
 
-/**
- * A word as others may write it. Bank statements say "MUELLER" and "WEISS" for Müller and Weiß, and people write the
- * groups of an IBAN apart. The index has no accents, so that "muller" stands for "Müller" there.
- */
-function spellings(word: string): Iterable<string> {
-  if (/^[a-z]{2}\d{2}[a-z\d]{11,30}$/.test(word)) return [word, word.replace(/.{4}(?=.)/g, '$& ')];
-  // A phone shows the number of a caller without gaps. People write one after the area code, which has three to five
-  // digits, and often more behind it, as in "555 2368" and "23 45 67". Signatures say "+49 89" or "+49 (0)89" for 089.
-  const phone = word.replace(/^(?:00)?49(?=[1-9]\d{7,11}$)/, '0');
-  if (/^0\d{8,12}$/.test(phone)) {
-    const withGaps = [3, 4, 5].flatMap((length) => {
-      const rest = phone.slice(length);
-      const written = [rest, rest.replace(/^\d{3}/, '$& '), rest.replace(/\B(?=(?:\d\d)+$)/g, ' ')];
-      return written.map((number) => `${phone.slice(0, length)} ${number}`);
-    });
-    return [word, phone, `49${phone.slice(1)}`, ...withGaps, ...withGaps.map((number) => number.slice(1))];
-  }
-  // Headings say "03.12.2026" for "3.12.", and a text may leave out the year.
-  const date = /^0?([1-9]|[12]\d|3[01])\.0?([1-9]|1[0-2])(?:\.(?:\d\d){1,2})?$/.exec(word);
-  if (date) {
-    const [, day = '', month = ''] = date;
-    return [word, `${day}.${month}`, `${day.padStart(2, '0')}.${month.padStart(2, '0')}`];
-  }
-  const found = new Set([word, word.replace(/[äöü]/g, (letter) => WRITTEN_OUT[letter] ?? letter)]);
-  // An "ae", "oe" or "ue" after a vowel or a "q" is no umlaut: "Feuer" must not find each "für".
-  found.add(word.replace(/(?<![aeiouäöüq])([aou])e/g, '$1'));
-  for (const one of [...found]) found.add(one.replaceAll('ß', 'ss')).add(one.replaceAll('ss', 'ß'));
-  return found;
+function either(queries: readonly string[]): string {
+  const different = [...new Set(queries)];
+  return different.length > 1 ? `(${different.join(' OR ')})` : different.join();
 }
 
 /** Whether a quoted term is a year. Each heading has one, so that a year alone says little about a text. */
@@ -140,12 +92,8 @@ export function isYear(term: string): boolean {
   return YEAR.test(term.slice(1, -1));
 }
 
-/** The ending of a plural or another form, behind a stem that is long enough to stand for the word. */
-const ENDING = /(?<=.{5})(?:en|e|n|s)$/u;
-
 /** The vowel of a singular that becomes an umlaut in its plural, as in "Vertrag" and "Haus". */
 const CHANGING_VOWEL = /(?<=[b-df-hj-np-tv-zß]|^)[aou](?=u?[b-df-hj-np-tv-zß]{1,4}$)/;
-const UMLAUTS: Partial<Record<string, string>> = { a: 'ä', o: 'ö', u: 'ü' };
 
 /** The beginning of a plural that has an umlaut, with its "e". Without that, "Gefahr" would find each "ungefähr". */
 function pluralWithUmlaut(word: string): string[] {
@@ -159,9 +107,11 @@ function pluralWithUmlaut(word: string): string[] {
  * their umlauts, or "Tür" would find each "Reparatur".
  */
 export function trigramTerms(text: string): string[] {
-  const terms = contentWords(text)
+  const { substrings, rest } = readNumbers(text);
+  const terms = contentWords(rest)
+    .flatMap(withUmlauts)
     .flatMap((word) => {
-      const stem = word.replace(ENDING, '');
+      const stem = stemOf(word);
       const singular = stem === word ? [word] : [stem, folded(stem)];
       // The "s" of "Kaufhaus" is no ending.
       return [...singular, ...[stem, word].flatMap(pluralWithUmlaut)];
@@ -170,7 +120,7 @@ export function trigramTerms(text: string): string[] {
     .filter((word) => !STOP_WORDS.has(word))
     .map((word) => cut(word, TRIGRAM_WORD_MAX))
     .filter((word) => [...word].length >= 3);
-  return [...new Set(terms)].map(quoted);
+  return [...new Set([...substrings, ...terms])].map(quoted);
 }
 
 /** The query for `chunks_fts`, or null if the text has no content words. */
@@ -205,12 +155,15 @@ const LEAD = 60;
 export function excerpt(text: string, question: string, max: number): string {
   const whole = text.split('\n').map(singleLine).filter(Boolean).join('\n');
   if (whole.length <= max) return whole;
-  const plain = folded(whole);
-  const terms = ftsTerms(question).map((term) => folded(term.slice(1, -1)));
-  const count = (part: string) => terms.filter((term) => part.includes(term)).length;
+  const terms = ftsTerms(question).map((term) => term.split(' OR ').map(phrasesOf));
+  const count = (part: string) => {
+    const found = indexed(part);
+    return terms.filter((spellings) => spellings.some((all) => all.every((one) => found.includes(one))))
+      .length;
+  };
   let [best, start] = [0, 0];
   for (let at = 0; at < whole.length; at += LEAD) {
-    const passage = plain.slice(at, at + max - 2 * LEAD);
+    const passage = whole.slice(at, at + max - 2 * LEAD);
     const rows = passage.split('\n').filter((line) => /^(?:[|*-]|\d+\.)/.test(line));
     const found = count(passage) + Math.max(0, ...rows.map(count)) / (terms.length + 1);
     if (found > 0 && found >= best) [best, start] = [found, at];
@@ -221,6 +174,10 @@ export function excerpt(text: string, question: string, max: number): string {
   const names = columnNames(whole.slice(0, -rest.length), max / 2);
   const left = max - names.length;
   return `…\n${names}${rest.length < left - 1 ? rest : `${wholeWords(rest, left - 3)}…`}`;
+}
+
+function phrasesOf(term: string): string[] {
+  return Array.from(term.matchAll(/"(.+?)"/g), ([, phrase = '']) => indexed(phrase));
 }
 
 /** The names of the columns if a text ends within a table, as a line of at most `max` characters. */
@@ -236,11 +193,6 @@ function wholeWords(text: string, max: number): string {
   const start = cut(text, max);
   const end = /\s/.test(text.charAt(start.length)) ? start.length : start.search(/\s\S*$/);
   return (end > 0 ? start.slice(0, end) : start).trimEnd();
-}
-
-/** The text as the word index compares it, in lower case and without accents. Each character keeps its place. */
-function folded(text: string): string {
-  return text.replace(/[\u00C0-\u024F]/g, (letter) => letter.normalize('NFD').charAt(0)).toLowerCase();
 }
 
 /**

@@ -151,6 +151,39 @@ test('an amount is found with and without the dots of its thousands', async () =
   }
 });
 
+test('without a model, words and numbers are found however people type them, and before similar ones', async () => {
+  const { store, turn, find } = memoryScene({ daemonOptions: { memory: { embedder: null } } });
+  const { chat } = testAgent(store);
+  const typed: Record<string, string[]> = {
+    'Die Saalmiete beträgt 7.310,15 € im Quartal.': ["7'310.15", '7 310,15', 'EUR 7,310.15'],
+    'Den Schlosser erreichst du unter 0660 4711 88.': ['0660471188', '0660/47 11 88', '+49 660 471188'],
+    'Die Rechnung RE-2031-0417 ist bezahlt.': ['RE20310417', 're 2031/0417'],
+    'Wir brauchen den Toner TN2420XL.': ['TN-2420 XL', 'tn-2420'],
+    'Der Transporter hat das Kennzeichen M-KX 4821.': ['MKX4821', 'M-KX4821'],
+    'Die Abgabe ist am 15. Mai.': ['15.5.', '15.05.2031', '15 mai'],
+    'Der Notar hat am 2031-09-03 Zeit.': ['3.9.', '3. Sept. 2031'],
+    'Kern hat die Bücher geprüft.': ['prüfen', 'buecher'],
+    'Der Schlüssel für den Keller ist weg.': ['Kellerschlüssel'],
+    'Der Hund bewacht die Alarmanlage.': ['Hunde', 'Alarm-Anlage'],
+    'Im Q3 war der Umsatz gut.': ['Q3 2031'],
+  };
+  for (const text of Object.keys(typed)) turn(chat, null, text);
+  turn(
+    chat,
+    null,
+    '0660 4711 99, RE-2031-0418, TN2421, M-KX 4822, am 15. Juni um 9:03 Uhr, 1.731,01 €, Post',
+  );
+  for (const [text, questions] of Object.entries(typed)) {
+    for (const question of questions) {
+      const [first] = await find(question, OWNER_ID, { mode: 'hybrid' });
+      expect([question, first]).toEqual([question, expect.stringContaining(text)]);
+    }
+  }
+  for (const other of ['0660471189', 'TN-2422', 'Posten', '16.5.', '17,31 €']) {
+    expect([other, await find(other, OWNER_ID, { mode: 'hybrid' })]).toEqual([other, []]);
+  }
+});
+
 test('names and bank accounts are found as a bank statement writes them, and the other way round', async () => {
   const { store, turn, find } = memoryScene({ daemonOptions: { memory: { embedder: null } } });
   const { chat } = testAgent(store);

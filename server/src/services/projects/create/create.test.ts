@@ -458,6 +458,25 @@ test('a project goes on when the computer of a person who has left is paired aga
   await engine.mirror.sync(id);
 });
 
+test('a project goes on in a colleague’s copy of its folder once its person has left', async () => {
+  const { engine, projects, store, connect } = withPairing();
+  const [app, copy] = [join(folders.code, 'mia/app'), join(folders.code, 'tom/app')];
+  for (const folder of [app, copy]) writeFiles(folder, { 'a.txt': 'A' });
+  const [mia, tom] = [store.addUser('Mia'), store.addUser('Tom')];
+  const { id } = await createProjectOnDevice(projects, { macFolder: app, deviceId: connect(null, mia) });
+  await engine.mirror.sync(id);
+  writeFiles(projects.folder(projects.mustProject(id)), { 'neu.txt': 'by agent' });
+  const deviceId = connect(null, tom);
+  expect((await projects.folderInfo(copy, deviceId)).existing).toBeNull();
+
+  engine.devices.revokeAllOf(mia);
+  store.removeUser(mia);
+  expect((await projects.folderInfo(copy, deviceId)).existing).toEqual({ id, name: 'app', moves: true });
+  await createProjectOnDevice(projects, { macFolder: copy, deviceId });
+  await engine.mirror.sync(id);
+  expect(readdirSync(copy)).toEqual(['a.txt', 'neu.txt']);
+});
+
 test('the projects on a computer stay when it is paired again', async () => {
   const { engine, projects, store, connect } = withPairing();
   const { devices } = engine;

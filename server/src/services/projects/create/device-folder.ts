@@ -108,9 +108,9 @@ async function askAbout(projects: Projects, path: string, deviceId: string): Pro
 }
 
 /**
- * Finds the project whose folder was moved here from another disk or from a computer that this one replaces, which has
- * given it a new identity. The folder is gone at its earlier place, and has the same name and mostly the same files.
- * While the person has not removed the earlier computer, the folder counts as copied.
+ * Finds the project whose folder was moved here from another disk, from a computer that this one replaces or from that of
+ * a person who has left, which has given it a new identity. The folder is gone at its earlier place, and has the same name
+ * and mostly the same files. While the person has not removed the earlier computer, the folder counts as copied.
  */
 async function similarProject(
   projects: Projects,
@@ -127,7 +127,7 @@ async function similarProject(
           () => false,
           (error) => errorCode(error) === 'not_found',
         )
-      : isReplaced(projects, place.deviceId, node.deviceId);
+      : isReplaced(projects, place.deviceId, node.deviceId) || hasLeft(projects, place.deviceId);
     const isCopied = !isHere && personOf(projects, place.deviceId) === personOf(projects, node.deviceId);
     if (!isGone && !isCopied) continue;
     if (!mirror.hasMostFiles(place.id, (await node.mirrorManifest(path)).files)) continue;
@@ -265,10 +265,9 @@ function hadFolder(
   deviceId: string,
 ): boolean {
   if (!isOnDevice(place)) return false;
-  const { store, mirror } = projects.engine;
-  const person = personOf(projects, place.deviceId);
-  const isOwn = person === personOf(projects, deviceId);
-  if (mirror.isFolderOf(place.id, identity)) return isOwn || store.removedUser(person) !== null;
+  const isOwn = personOf(projects, place.deviceId) === personOf(projects, deviceId);
+  if (projects.engine.mirror.isFolderOf(place.id, identity))
+    return isOwn || hasLeft(projects, place.deviceId);
   const isSameDevice = place.deviceId === deviceId;
   return isPathOf(place, path) && (isSameDevice || isReplaced(projects, place.deviceId, deviceId));
 }
@@ -277,6 +276,11 @@ function hadFolder(
 function isReplaced(projects: Projects, earlierId: string, deviceId: string): boolean {
   const isRevoked = Boolean(projects.engine.devices.device(earlierId)?.revoked);
   return isRevoked && personOf(projects, earlierId) === personOf(projects, deviceId);
+}
+
+/** Whether the person of a device has left the team. Somebody else may then continue the projects on it. */
+function hasLeft(projects: Projects, deviceId: string): boolean {
+  return projects.engine.store.removedUser(personOf(projects, deviceId)) !== null;
 }
 
 /** Whether the project has this path, or had it until it was archived. */

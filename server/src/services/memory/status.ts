@@ -61,14 +61,9 @@ const reportSlow = lazily(() => {
   );
 });
 
-function hints({
-  models,
-  embedder,
-  queue,
-  query,
-}: Pick<MemoryStatus, 'models' | 'embedder' | 'queue' | 'query'>): string[] {
+function hints({ embedder, queue, query }: Pick<MemoryStatus, 'embedder' | 'queue' | 'query'>): string[] {
   const found: string[] = [];
-  if (!models.some(({ status }) => status === 'active')) {
+  if (!embedder.ok) {
     const reason = embedder.hint ? ` ${embedder.hint}` : '';
     found.push(`Die Suche findet nur, was wörtlich so dasteht.${reason}`);
   }

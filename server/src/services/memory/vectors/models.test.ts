@@ -100,6 +100,25 @@ test('a refused text neither makes others fail nor prevents the switch to a new 
   expect(memoryStatus(engine, memory).vectors).toBe(1001);
 });
 
+test('texts wait for a new key while OpenAI refuses the old one, and the status says what searches miss', async () => {
+  const { engine, memory, fake, facts, reasons, later } = await withService((service) => {
+    service.models = [];
+  }, 'sk-0123456789abcdefghij');
+  await memory.idle();
+  fake.status = 401;
+  facts(['Mia fährt einen blauen Wagen.']);
+  await memory.idle();
+  for (const seconds of [21, 41, 81, 161, 321, 641]) await later(seconds);
+  expect(memoryStatus(engine, memory)).toMatchObject({
+    hint: 'Die Suche findet nur, was wörtlich so dasteht. OpenAI 401: Der API-Key gilt nicht (Einstellungen › Sprachmemos)',
+    queue: { open: 1, dead: 0 },
+  });
+  fake.status = null;
+  await later(31);
+  expect(await reasons('Welches Auto?')).toEqual([['vector']]);
+  expect(memoryStatus(engine, memory).hint).toBeNull();
+});
+
 test('a choice right after the start is applied once the models are loaded', async () => {
   const { memory, models } = await withService();
   memory.configure({ model: GEMMA });

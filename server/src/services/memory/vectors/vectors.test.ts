@@ -100,6 +100,7 @@ test('embedders distinguish an unreachable service from a refused text, and neve
     'Modell fehlt:1b fehlt in Ollama — `ollama pull fehlt:1b`',
   ]);
   for (const [status, unreachable] of [
+    [401, true],
     [429, true],
     [503, true],
     [400, false],

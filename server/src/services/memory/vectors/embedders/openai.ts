@@ -5,6 +5,12 @@ import { answerFields, checkedVectors, errorBody, post } from './answers.ts';
 
 export const OPENAI_MODEL = 'text-embedding-3-small';
 
+/** Why OpenAI refuses every text with these statuses, whatever it says. */
+const REFUSALS: Partial<Record<number, string>> = {
+  401: 'Der API-Key gilt nicht (Einstellungen › Sprachmemos)',
+  429: 'Zu viele Anfragen, oder das Guthaben ist aufgebraucht',
+};
+
 /** The part of the speech service that provides the address and the API key for all uses of OpenAI. */
 export interface OpenAiAccess {
   readonly baseUrl: string;
@@ -52,7 +58,9 @@ export class OpenAiEmbedder implements Embedder {
     if (!response.ok) {
       const { status } = response;
       const body = await errorBody(response, (text) => withoutKey(text, key));
-      if (status === 429 || status >= 500) throw new Unreachable(`OpenAI ${status}`);
+      const refusal = REFUSALS[status];
+      if (refusal) throw new Unreachable(`OpenAI ${status}: ${refusal}`);
+      if (status >= 500) throw new Unreachable(`OpenAI ${status}`);
       throw new Error(`OpenAI ${status}: ${body}`);
     }
     const { data } = await answerFields(response, request);

@@ -155,7 +155,7 @@ async function carryOut(work: WriteBack, entry: WriteEntry): Promise<Outcome | n
  * there, and send or save it. A lock from before the computer's last start was left behind by a crash. That does not
  * hold on another disk, because a colleague may have had the file open on a network drive for days.
  */
-async function isOpenInOffice(target: string): Promise<boolean> {
+export async function isOpenInOffice(target: string): Promise<boolean> {
   const name = basename(target);
   // Word leaves out the first one or two letters of a longer name.
   const locks = [0, 1, 2].map((omitted) => `~$${name.slice(omitted)}`);

@@ -144,6 +144,11 @@ export function keptText(device: string, { folder, paths }: NonNullable<SyncResu
   return `${versions} noch 30 Tage auf ${device} in ${folder}: ${listed(paths)}`;
 }
 
+/** Says which documents were changed on the disk while a program had them open. */
+export function stillOpenText(paths: readonly string[]): string {
+  return `Noch in einem Programm geöffnet: ${listed(paths)}. Was der Agent daran geändert hat, siehst du dort erst, wenn du neu öffnest. Tu das, bevor du speicherst oder etwas verschickst.`;
+}
+
 /** Says that replaced versions could not be kept yet. */
 export function noRoomText(paths: readonly string[]): string {
   const versions = counted(paths.length, 'ersetzte Fassung', 'ersetzte Fassungen');

@@ -20,6 +20,7 @@ import {
   listMirrorFiles,
   openMirrorFile,
 } from '#services/node/project-folders/mirror-files.ts';
+import { isOpenInOffice } from '#services/node/project-folders/write-back.ts';
 import { missingFolder } from '../paths.ts';
 import { coveredByGit } from './git-files.ts';
 
@@ -58,6 +59,8 @@ export interface Replaced {
   removed: string[];
   /** The files whose copies now wait for room. */
   waiting: string[];
+  /** The replaced files that an office program has open. It still shows the earlier content. */
+  open: string[];
 }
 
 export class FolderCopies {
@@ -100,7 +103,7 @@ export class FolderCopies {
    */
   async keepReplaced(found: Files, versions: KeptVersions, areDrafts = false): Promise<Replaced> {
     await this.#load();
-    const result: Replaced = { kept: [], removed: [], waiting: [] };
+    const result: Replaced = { kept: [], removed: [], waiting: [], open: [] };
     const byState = new Map([...found].map(([path, file]) => [stateKey(file), path]));
     for (const [path, copy] of this.#copies) {
       // A file that git has or ignores now, or that lies behind the end of a long list, is still there.
@@ -118,6 +121,7 @@ export class FolderCopies {
       this.#copies.set(path, { ...copy, time: OUTDATED });
       try {
         if (hash !== null && !hashes.includes(hash)) {
+          if (now && (await isOpenInOffice(join(this.folder, path)))) result.open.push(path);
           const version = await versions.keepCopy(path, hash, join(this.#files, path), isDraft);
           if (!now) result.removed.push(path);
           if (isNews) result.kept.push(relative(versions.place, version));

@@ -28,7 +28,7 @@ import { sentences } from '#prompts/text.ts';
 import { tellPerson } from '#services/announce.ts';
 import { KeptVersions, removeKeptVersions } from '#services/node/project-folders/kept-versions.ts';
 import { SAME_TIME_MS } from '#services/node/project-folders/mirror-files.ts';
-import { keptText, noRoomText, replacedInFolder } from '../mirror/sentences.ts';
+import { keptText, noRoomText, replacedInFolder, stillOpenText } from '../mirror/sentences.ts';
 import { isOnDevice } from '../paths.ts';
 import { FolderCopies, type Replaced } from './copies.ts';
 
@@ -249,15 +249,16 @@ export class OwnFolders {
     place: ProjectPlace,
     runs: readonly WorkingRun[],
     folder: string,
-    { kept, removed, waiting }: Replaced,
+    { kept, removed, waiting, open }: Replaced,
   ): void {
     const { store } = this.#engine;
-    if (kept.length + waiting.length === 0) return;
+    if (kept.length + waiting.length + open.length === 0) return;
     const machine = `dem ${machineName()}`;
     const versions = { folder, paths: kept };
     const text = sentences(
       kept.length > 0 && `${keptText(machine, versions)}. ${OR_BY_A_PERSON}`,
       waiting.length > 0 && noRoomText(waiting),
+      open.length > 0 && stillOpenText(open),
     );
     let ownerReads = false;
     for (const { chatId, taskId } of new Map(runs.map((run) => [run.chatId, run])).values()) {

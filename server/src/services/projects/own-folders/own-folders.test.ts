@@ -109,6 +109,22 @@ test('what an agent replaces, deletes or renames over is kept, and the chat name
   expect(lines()).toHaveLength(1);
 });
 
+test('the chat says each time that a program still shows the earlier version of a changed document', async () => {
+  const { folder, work, write, lines } = ownFolder({ 'Angebot.docx': '1.950', 'Liste.xlsx': 'old' });
+  write('~$gebot.docx', 'Anna');
+  for (const price of ['2.050', '2.150,50']) {
+    await work(() => {
+      write('Angebot.docx', price);
+      write('Liste.xlsx', price);
+    });
+    expect(lines().at(-1)).toMatch(/Noch in einem Programm geöffnet: Angebot.docx\. /);
+  }
+  expect(lines()).toHaveLength(2);
+  rmSync(join(folder, '~$gebot.docx'));
+  await work(() => write('Angebot.docx', 'next'));
+  expect(lines()).toHaveLength(2);
+});
+
 test('git clean and a restored commit take nothing that only the folder had', async () => {
   const { folder, work, write, kept } = ownFolder({ 'a.js': 'committed', '.gitignore': 'dist/\n.env\n' });
   git(folder, 'init', '-q');

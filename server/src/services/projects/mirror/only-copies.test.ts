@@ -270,6 +270,32 @@ test('a chat reads that waiting changes were put aside only if they are gone, an
   expect(git(inMirror, 'show', `refs/norv/${ref}:a.js`)).toBe('night');
 });
 
+test('a chat reads that waiting changes were put aside, also if the laptop came back with a new commit meanwhile', async () => {
+  const { app, sync, mirror, inMirror, device, engine, busy } = mirrored({ 'a.js': 'v0', 'b.js': 'v0' });
+  const { chat, agent } = testAgent(engine.store);
+  const { chat: other } = testAgent(engine.store, { name: 'Ada' });
+  const later = testTask(engine.store, agent.id, other.id);
+  git(app, 'init', '-q', '-b', 'main');
+  git(app, 'add', '.');
+  git(app, 'commit', '-qm', 'first');
+  await sync();
+  device.closed = true;
+  writeFiles(inMirror, { 'a.js': 'night' });
+  await mirror.afterRun(ID, testTask(engine.store, agent.id, chat.id));
+
+  busy.add(later);
+  git(inMirror, 'reset', '-q', '--hard', 'HEAD~1');
+  writeFiles(app, { 'b.js': 'by the person' });
+  git(app, 'commit', '-qam', 'on the train');
+  device.closed = false;
+  await sync();
+  busy.clear();
+  await mirror.afterRun(ID, later);
+  const text = engine.store.messages(chat.id, 9).find(({ text }) => text.includes('beiseitegelegt'))?.text;
+  const [ref = ''] = /refs\/norv\/wartend-\w+/.exec(text ?? '') ?? [];
+  expect(git(inMirror, 'show', `${ref}:a.js`)).toBe('night');
+});
+
 test('changes that arrived just before the lid closed again do not count as put aside', async () => {
   const { app, sync, mirror, inMirror, mirrorHas, device, engine, busy } = mirrored({ 'a.js': 'v0' });
   const { chat, agent } = testAgent(engine.store);

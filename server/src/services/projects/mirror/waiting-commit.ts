@@ -163,7 +163,10 @@ export async function keepPutAside(
   if (!commit || !state?.head || !HASH.test(state.head) || (await isCheckedOut(mirror, commit))) return null;
   const args = ['diff-tree', ...RAW, state.head, commit];
   const repository = { folder: mirror, gitDir: join(mirror, '.git') };
-  const changes = changesIn(await git(repository, { args, bulk: true }).catch(() => ''));
+  const listed = await git(repository, { args, bulk: true }).catch(() => null);
+  // The mirror lacks the device's newest commit if the device came back while an agent was at work.
+  if (listed === null) return keepCommit(mirror, commit, 'wartend');
+  const changes = changesIn(listed);
   const ids = await blobIds(
     mirror,
     changes.map(({ path }) => path),

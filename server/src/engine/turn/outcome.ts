@@ -6,7 +6,7 @@ import { attempt } from '#db/attempt.ts';
 import { skipDuringOutage } from '#db/outage.ts';
 import { REFUSED_MAX } from '#db/store/messages.ts';
 import { isAborted, type RunEnd } from '#runtime/adapter.ts';
-import { shownRunError } from '#services/budget/texts.ts';
+import { readableError } from '#services/budget/texts.ts';
 import { noteForAgent, tellOfMissingFiles } from '#services/node/hub/run-files.ts';
 import type { RunOutcome } from '#services/routines/types.ts';
 import type { TaskFlags } from '#services/tasks/types.ts';
@@ -136,7 +136,7 @@ function finishBubble(engine: Engine, turn: Turn, { messageId }: Bubble, answer:
     isEmpty: isSilentWake && counters.passed === undefined && said(answer, end).trim() === '',
     ok: done,
     ...(end.type === 'error' && {
-      error: shownRunError(engine.store, end.message),
+      error: readableError(engine.store, end.message),
       stopped: isAborted(end),
       isUnreachable: end.isUnreachable,
       isCutOff: answer.lostMachine !== null && !isAborted(end),

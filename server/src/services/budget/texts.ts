@@ -95,17 +95,12 @@ export function shownRunError(store: Store, message: string): string {
 }
 
 /**
- * A run's error as everybody in the chat may read it. Also replaces a vendor's own errors about a budget, which may name
- * amounts.
+ * A run's error as everybody in the chat may read it. Vendors report an overload as JSON, and the end of a quota in
+ * English. Their own errors about a budget may name amounts.
  */
-export function publicRunError(store: Store, message: string): string {
-  const shown = shownRunError(store, message);
-  return isAboutBudget(shown) ? CLI_BUDGET_STOP : shown;
-}
-
-/** The error of a run for people. Vendors report an overload as JSON, and the end of a quota in English. */
 export function readableError(store: Store, error: string): string {
-  const text = publicRunError(store, error);
+  const text = shownRunError(store, error);
+  if (isAboutBudget(text)) return CLI_BUDGET_STOP;
   if (/overloaded|\b529\b/i.test(text)) return 'das Modell ist überlastet';
   if (/^API Error|[{}]/.test(text)) return 'das Modell antwortet gerade nicht';
   if (/\b(?:usage|session|weekly) limit\b/i.test(text)) return 'das Kontingent des Modells ist aufgebraucht';

@@ -3,7 +3,7 @@
 import type { Agent } from '@norv/shared/records/agent';
 import type { Routine } from '@norv/shared/records/routine';
 import { cutWithEllipsis, singleLine } from '@norv/shared/text';
-import { NORV_LIMIT_REASON, publicRunError } from '../budget/texts.ts';
+import { NORV_LIMIT_REASON, readableError } from '../budget/texts.ts';
 import { roundObstacle } from '../rounds/obstacle.ts';
 import type { RoutinesEngine } from './types.ts';
 
@@ -38,5 +38,5 @@ export function wakeObstacle(engine: RoutinesEngine, routine: Routine, agent: Ag
 
 /** Returns a failure's reason in a form that everybody in the chat may read. */
 export function reasonText({ store }: Pick<RoutinesEngine, 'store'>, reason: string): string {
-  return cutWithEllipsis(singleLine(publicRunError(store, reason)), REASON_MAX) || 'unbekannter Fehler';
+  return cutWithEllipsis(singleLine(readableError(store, reason)), REASON_MAX) || 'unbekannter Fehler';
 }

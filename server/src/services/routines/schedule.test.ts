@@ -96,6 +96,21 @@ Gibt es diesmal nichts zu melden, antworte exakt: STILL (dann sieht der Nutzer n
 </wake_up>`);
   });
 
+  it.each([
+    ["You've hit your usage limit", 'das Kontingent des Modells ist aufgebraucht'],
+    ['API Error: 500 {"type":"error"}', 'das Modell antwortet gerade nicht'],
+  ])('says in German that the vendor has answered "%s", also in a round', async (error, reason) => {
+    const { engine, store, agent, add, tick, said } = routineScene(() => Promise.reject(new Error(error)));
+    const round = testRound(store, OWNER_ID, [], [agent.id]);
+    add({ kind: 'agent' });
+    add({ kind: 'agent', chatId: round });
+    tick('05 07:59', '05 08:00');
+    await whenIdle(engine);
+    const late = `Routine „Überblick“ verspätet sich — ${reason}`;
+    expect(said().at(-1)).toBe(late);
+    expect(store.messages(round).at(-1)?.text).toBe(late);
+  });
+
   it('that starts after midnight reads for which day it was planned', async () => {
     const { engine, add, runtime, tick } = routineScene();
     engine.norvRemaining = () => 0;

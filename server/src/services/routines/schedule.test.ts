@@ -158,10 +158,22 @@ Gibt es diesmal nichts zu melden, antworte exakt: STILL (dann sieht der Nutzer n
     tick('05 10:01', '05 12:00', '05 13:00', '05 15:01');
     const times = ['05 08:00', '05 12:00', '05 13:00'];
     expect(slots(id)).toEqual(times.map((time) => `${time} skipped: ${NORV_LIMIT_REASON}`));
-    const report = `Routine „Überblick“ ist ausgefallen: ${NORV_LIMIT_REASON}. Bleibt das so, melde ich es nicht bei jedem Termin neu — der Stand steht im Profil von Ada unter Routinen.`;
+    const report = `Routine „Überblick“ ist ausgefallen: ${NORV_LIMIT_REASON}. Bleibt das in den nächsten Tagen so, melde ich es nicht bei jedem Termin neu — der Stand steht im Profil von Ada unter Routinen.`;
     const late = `Routine „Überblick“ verspätet sich — ${NORV_LIMIT_REASON}`;
     expect(said()).toEqual([late, 'Mahlzeit', report, 'Mahlzeit']);
     expect(notices).toEqual(said());
+  });
+
+  it('reports each failure of a weekly report, but not each of a daily one', () => {
+    const { engine, add, tick, said } = routineScene();
+    engine.norvRemaining = () => 0;
+    add({ kind: 'agent', title: 'Woche', schedule: 'montags 08:00' });
+    add({ kind: 'agent', title: 'Tag', schedule: 'werktags 08:00' });
+    for (const day of ['05', '06', '07', '08', '09', '12']) {
+      tick(`${day} 07:59`, `${day} 08:00`, `${day} 10:01`);
+    }
+    const failed = said().flatMap((text) => /„(.+)“ ist ausgefallen/.exec(text)?.[1] ?? []);
+    expect(failed.sort()).toEqual(['Tag', 'Woche', 'Woche']);
   });
 
   it('in a paused round runs once the round goes on', async () => {

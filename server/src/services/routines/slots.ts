@@ -16,6 +16,11 @@ import type { RoutinesEngine, RunOutcome } from './types.ts';
 
 /** How many closed slots are searched for the last relevant outcome before a failure. */
 const SERIES_MAX = 30;
+/**
+ * Failures further apart are reported each time. A week later, people would take the silence of a weekly report for good
+ * news. A routine for working days has no run at the weekend.
+ */
+const SERIES_PAUSE_MS = 4 * 24 * 60 * 60_000;
 
 /** Serves a slot that is due: posts the message, or wakes the agent unless something keeps it from starting. */
 export function attemptSlot(routines: Routines, routine: Routine, slot: RoutineRunRow, now: Date): void {
@@ -175,16 +180,17 @@ function recordFailure(
   tellPeople(
     engine,
     chatId,
-    `Routine „${title}“ ist ${isError ? 'fehlgeschlagen' : 'ausgefallen'}: ${trimTrailing(reason, '.')}. Bleibt das so, melde ich es nicht bei jedem Termin neu — der Stand steht im Profil${agent ? ` ${ofAgent(agent.name)}` : ''} unter Routinen.`,
+    `Routine „${title}“ ist ${isError ? 'fehlgeschlagen' : 'ausgefallen'}: ${trimTrailing(reason, '.')}. Bleibt das in den nächsten Tagen so, melde ich es nicht bei jedem Termin neu — der Stand steht im Profil${agent ? ` ${ofAgent(agent.name)}` : ''} unter Routinen.`,
   );
 }
 
-/** Whether the routine has also failed before this slot, which people have read. */
-function isInSeries(store: RoutinesEngine['store'], { id, routineId }: RoutineRunRow): boolean {
+/** Whether the routine has also failed shortly before this slot, which people have read. */
+function isInSeries(store: RoutinesEngine['store'], { id, routineId, plannedAt }: RoutineRunRow): boolean {
   const before = store
     .routineRuns(routineId, { limit: SERIES_MAX, closed: true })
     .find((run) => run.id !== id && !run.incidental);
-  return before !== undefined && before.status !== 'ok' && before.status !== 'silent';
+  if (!before || before.status === 'ok' || before.status === 'silent') return false;
+  return Date.parse(plannedAt) - Date.parse(before.plannedAt) < SERIES_PAUSE_MS;
 }
 
 /** Closes a waiting slot because its routine was changed, paused or ended. The caller emits the routine. */

@@ -16,7 +16,7 @@ import { guardFileWrite, toStorageError } from '#db/outage.ts';
  * Increase this number when the form of previews changes, when more files become readable, or when a crash of a
  * reader is fixed. Files with another number are ignored.
  */
-const FORMAT = 27;
+const FORMAT = 28;
 
 export class PreviewCache {
   readonly #folder: string;

@@ -2,10 +2,13 @@
 import type { MailPreview } from '@norv/shared/records/files';
 import { cut } from '@norv/shared/text';
 import PostalMime, { type Address } from 'postal-mime';
+import { decodeText } from '#base/decode-text.ts';
 import { messageTimeText } from '#base/time/berlin-time.ts';
 import { chosenText, htmlToText } from '#services/apps/builtin/mail-text.ts';
 
 const TEXT_MAX = 1_000_000;
+/** Characters that the mail parser takes for control codes. In Windows' encoding they are dashes, quotes and "€". */
+const UNDECODED = /[\x80-\x9f]+/g;
 
 export async function renderMail(data: Buffer): Promise<Omit<MailPreview, 'kind'>> {
   const { from, replyTo, to, cc, date, subject, text, html = '', attachments } = await PostalMime.parse(data);
@@ -24,7 +27,8 @@ export async function renderMail(data: Buffer): Promise<Omit<MailPreview, 'kind'
   ];
   const head = lines.filter(([, value]) => value).map(([name, value]) => `${name}: ${value}`);
   const body = chosenText([text?.trim() ?? '', htmlToText(html)]);
-  return { text: cut(`${head.join('\n')}\n\n${body}`, TEXT_MAX) };
+  const decoded = (codes: string) => decodeText(Buffer.from(codes, 'latin1'));
+  return { text: cut(`${head.join('\n')}\n\n${body}`.replace(UNDECODED, decoded), TEXT_MAX) };
 }
 
 function addressText({ name, address, group }: Address): string {

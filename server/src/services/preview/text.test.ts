@@ -383,6 +383,18 @@ test('a saved mail is read with its encoded text, and its attachments are named'
   ]);
 });
 
+test.each(['plain', 'html'])('a saved %s mail from Windows keeps its dashes and euro signs', async (type) => {
+  const mail = [
+    'Subject: =?windows-1252?Q?8=9610_Schl=E4uche?=',
+    `Content-Type: text/${type}; charset=windows-1252`,
+    'Content-Transfer-Encoding: quoted-printable',
+    '',
+    'Am 12.=9614. Mai f=FCr 5=967 =80',
+  ].join('\r\n');
+  const preview = await renderPreview('Abholung.eml', Buffer.from(mail));
+  expect(preview && previewText(preview)).toBe('Betreff: 8–10 Schläuche\n\nAm 12.–14. Mai für 5–7 €');
+});
+
 test('a file with a password is named as such', async () => {
   const locked = Buffer.concat([Buffer.from('d0cf11e0a1b11ae1', 'hex'), Buffer.alloc(600)]);
   await expect(renderPreview('Gehälter.xlsx', locked)).rejects.toThrow('mit einem Passwort geschützt');

@@ -2,8 +2,8 @@
  * The copies of one own folder's files, from which the content comes back that an agent has replaced or deleted.
  *
  * A copy has the path and the time of its file, so a file that differs in size or time has changed since. Files that
- * git has are not copied, nor folders that git ignores, nor anything above the limits, beyond which the files that
- * people changed last count.
+ * git has are not copied, nor folders that git ignores, nor anything above the limits. Beyond these, the files that
+ * people changed last count, and half of the room is for documents.
  */
 
 import { closeSync, constants, fstatSync, mkdirSync, renameSync, utimesSync } from 'node:fs';
@@ -28,6 +28,8 @@ import { coveredByGit } from './git-files.ts';
 const FILE_MAX_BYTES = 50 * 1024 ** 2;
 /** The most bytes of all copies of a folder. They also never take more than half of the disk's free space. */
 const COPIES_MAX_BYTES = 2 * 1024 ** 3;
+/** Most documents are smaller than this, and most photos and scans are larger. */
+const DOCUMENT_MAX_BYTES = 1024 ** 2;
 /** Programs such as editors store there, every few seconds, what a person has open. */
 const IN_HIDDEN_FOLDER = /(^|\/)\.[^/]+\//;
 /** The daemon's other work uses the same few threads for its files. */
@@ -156,18 +158,30 @@ export class FolderCopies {
     await Promise.all(Array.from({ length: COPIED_AT_ONCE }, copyNext));
   }
 
-  /** Returns the files that get a copy. Those that were changed last come first, and count if not all have room. */
+  /**
+   * Returns the files that get a copy, and those first that were changed last. If not all have room, half of it is for
+   * documents: the photos of one year would otherwise take the place of all older contracts and templates.
+   */
   #choose(found: Files): Map<string, FileState> {
     const used = [...this.#copies.values()].reduce((sum, { size }) => sum + size, 0);
-    let bytesLeft = Math.min(this.#maxBytes, (used + spareBytes(this.#home)) / 2);
+    const room = Math.min(this.#maxBytes, (used + spareBytes(this.#home)) / 2);
     const files = [...found].filter(([, { size }]) => size > 0 && size <= FILE_MAX_BYTES);
-    const wanted = new Map<string, FileState>();
-    for (const [path, file] of files.sort(([, a], [, b]) => b.time - a.time)) {
-      if (file.size > bytesLeft) continue;
-      bytesLeft -= file.size;
-      wanted.set(path, file);
-    }
-    return wanted;
+    files.sort(([, a], [, b]) => b.time - a.time);
+    const wanted = new Set<string>();
+    let bytes = 0;
+    const choose = (candidates: typeof files, limit: number) => {
+      for (const [path, { size }] of candidates) {
+        if (wanted.has(path) || bytes + size > limit) continue;
+        bytes += size;
+        wanted.add(path);
+      }
+    };
+    choose(
+      files.filter(([, { size }]) => size <= DOCUMENT_MAX_BYTES),
+      room / 2,
+    );
+    choose(files, room);
+    return new Map(files.filter(([path]) => wanted.has(path)));
   }
 
   /**

@@ -343,6 +343,16 @@ test('above the limit, the files that were changed last have copies', async () =
   expect(kept.sort()).toEqual(['newer', 'newest']);
 });
 
+test('above the limit, newer photos do not take the place of an old contract', async () => {
+  const { folder, write, copiesHome } = ownFolder({ 'contract.txt': 'reviewed' });
+  const photo = 'x'.repeat(1_500_000);
+  for (const name of ['1.jpg', '2.jpg']) write(name, photo);
+  utimesSync(join(folder, 'contract.txt'), 1e9, 1e9);
+  const copies = new FolderCopies(folder, copiesHome, 2 * photo.length);
+  await copies.update((await copies.list()) ?? new Map());
+  expect(readdirSync(join(copiesHome, 'files')).sort()).toEqual([expect.any(String), 'contract.txt']);
+});
+
 test('a replaced version without room waits for it, and the chat says so once', async () => {
   const { engine, write, work, kept, lines } = ownFolder({ 'a.txt': 'a' });
   const blocker = join(engine.daemonOptions.dataDir, 'ersetzte-dateien');

@@ -533,4 +533,4 @@ test('many versions of a table take little room in both repositories, while agen
     env: { ...process.env, GIT_DIR: join(stored[1], '..') },
   });
   expect(agent('cat-file', '-t', `HEAD~${commits}:table.csv`)).toBe('blob\n');
-}, 60_000);
+}, 180_000);

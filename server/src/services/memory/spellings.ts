@@ -50,13 +50,13 @@ const NUMBER_PART = /^(?:\p{L}{1,3}|[\p{L}\d]*\d[\p{L}\d]*)$/u;
 const GAP = /^(?:[-_./ ]|\/ ?| ?\(| - |\) ?)$/;
 
 interface Numbers {
-  /** Each with its spellings. */
+  /** The amounts, days and other numbers, each with its spellings. */
   numbers: Spellings[];
   /** The years and the longer parts of the numbers, since a text may name only these. */
   parts: string[];
-  /** What may stand within a longer number, and the end of a date such as "2031-11-30". */
+  /** Numbers that a text may have as part of a longer one, and days without their year, such as "-11-30". */
   substrings: string[];
-  /** The question without all of them. */
+  /** The question without its numbers. */
   rest: string;
 }
 

@@ -241,11 +241,12 @@ test('what waits for a closed laptop outlives what later agents do with git, or 
   expect(git(inMirror, 'show', `${ref}:a.js`)).toBe('second night');
 });
 
-test('a chat reads that waiting changes were put aside only if they are gone, and also after a merge or a kill', async () => {
-  const { app, sync, mirror, inMirror, device, engine } = mirrored({ 'a.js': 'v0' });
+/** A repository on a closed laptop. An agent has changed `a.js` in the mirror, which waits for the laptop. */
+async function waitingOverNight() {
+  const scene = mirrored({ 'a.js': 'v0', 'b.js': 'v0' });
+  const { app, sync, mirror, inMirror, device, engine } = scene;
   const { chat, agent } = testAgent(engine.store);
   const { chat: other } = testAgent(engine.store, { name: 'Ada' });
-  const later = testTask(engine.store, agent.id, other.id);
   git(app, 'init', '-q', '-b', 'main');
   git(app, 'add', '.');
   git(app, 'commit', '-qm', 'first');
@@ -253,6 +254,11 @@ test('a chat reads that waiting changes were put aside only if they are gone, an
   device.closed = true;
   writeFiles(inMirror, { 'a.js': 'night' });
   await mirror.afterRun(ID, testTask(engine.store, agent.id, chat.id));
+  return { ...scene, chat, later: testTask(engine.store, agent.id, other.id) };
+}
+
+test('a chat reads that waiting changes were put aside only if they are gone, and also after a merge or a kill', async () => {
+  const { mirror, inMirror, engine, chat, later } = await waitingOverNight();
   const told = () => engine.store.messages(chat.id, 9).map(({ text }) => /wartend-\w+/.exec(text)?.[0]);
   git(inMirror, 'reset', '-q', 'HEAD~1');
   await mirror.afterRun(ID, later);
@@ -271,18 +277,7 @@ test('a chat reads that waiting changes were put aside only if they are gone, an
 });
 
 test('a chat reads that waiting changes were put aside, also if the laptop came back with a new commit meanwhile', async () => {
-  const { app, sync, mirror, inMirror, device, engine, busy } = mirrored({ 'a.js': 'v0', 'b.js': 'v0' });
-  const { chat, agent } = testAgent(engine.store);
-  const { chat: other } = testAgent(engine.store, { name: 'Ada' });
-  const later = testTask(engine.store, agent.id, other.id);
-  git(app, 'init', '-q', '-b', 'main');
-  git(app, 'add', '.');
-  git(app, 'commit', '-qm', 'first');
-  await sync();
-  device.closed = true;
-  writeFiles(inMirror, { 'a.js': 'night' });
-  await mirror.afterRun(ID, testTask(engine.store, agent.id, chat.id));
-
+  const { app, sync, mirror, inMirror, device, engine, busy, chat, later } = await waitingOverNight();
   busy.add(later);
   git(inMirror, 'reset', '-q', '--hard', 'HEAD~1');
   writeFiles(app, { 'b.js': 'by the person' });
@@ -297,15 +292,7 @@ test('a chat reads that waiting changes were put aside, also if the laptop came 
 });
 
 test('changes that arrived just before the lid closed again do not count as put aside', async () => {
-  const { app, sync, mirror, inMirror, mirrorHas, device, engine, busy } = mirrored({ 'a.js': 'v0' });
-  const { chat, agent } = testAgent(engine.store);
-  git(app, 'init', '-q', '-b', 'main');
-  git(app, 'add', '.');
-  git(app, 'commit', '-qm', 'first');
-  await sync();
-  device.closed = true;
-  writeFiles(inMirror, { 'a.js': 'night' });
-  await mirror.afterRun(ID, testTask(engine.store, agent.id, chat.id));
+  const { app, sync, mirror, mirrorHas, device, engine, busy, chat } = await waitingOverNight();
   device.closed = false;
   device.beforeRequest = () => {
     if (device.requests.at(-2) === 'mirrorWrite') device.closed = true;

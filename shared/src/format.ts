@@ -17,8 +17,8 @@ export function sizeText(bytes: number): string {
   return `${(bytes / MB).toFixed(1).replace('.', ',')} MB`;
 }
 
-/** Formats an integer with a dot between groups of three digits: "20", "8.192", "200.000". */
-export function thousands(n: number): string {
+/** Formats an integer, or its digits, with a dot between groups of three: "20", "8.192", "200.000". */
+export function thousands(n: number | string): string {
   return String(n).replace(/\B(?=(\d{3})+$)/g, '.');
 }
 

@@ -4,6 +4,7 @@
  * ignores accents and the signs between words, so that "7.310,15" and "7 310 15" are the same phrase there.
  */
 
+import { thousands } from '@norv/shared/format';
 import { STOP_WORDS } from './stop-words.ts';
 
 /** Something that a question names, in all its spellings. */
@@ -200,7 +201,7 @@ function daySpellings(day: number, month: number, year: string): Spellings {
   return unique([`${day}.${month}`, `${padded(day)}.${padded(month)}`, ...inWords, ...iso]);
 }
 
-function padded(value: number): string {
+export function padded(value: number): string {
   return String(value).padStart(2, '0');
 }
 
@@ -217,8 +218,7 @@ export function integerSpellings(digits: string): Spellings {
 /** The number with dots between its thousands, as in "1.250.000" or "1.250,50". */
 function withThousands(number: string): string {
   const [whole = '', cents] = number.split(',');
-  const marked = whole.replace(/\B(?=(?:\d{3})+$)/g, '.');
-  return cents === undefined ? marked : `${marked},${cents}`;
+  return cents === undefined ? thousands(whole) : `${thousands(whole)},${cents}`;
 }
 
 const WRITTEN_OUT: Partial<Record<string, string>> = { ä: 'ae', ö: 'oe', ü: 'ue' };

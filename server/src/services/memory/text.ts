@@ -12,6 +12,7 @@ import {
   folded,
   indexed,
   integerSpellings,
+  padded,
   readNumbers,
   stemOf,
   UMLAUTS,
@@ -238,7 +239,6 @@ export function htmlToText(html: string): string {
 /** The day in Berlin, as in 12.07.2026. */
 export function formatDateDe(iso: string): string {
   const { day, month, year } = berlin(new Date(iso));
-  const padded = (value: number) => String(value).padStart(2, '0');
   return `${padded(day)}.${padded(month)}.${year}`;
 }
 

@@ -10,18 +10,12 @@ import { catalogApp, logoForConnection, targetOf } from '../catalog/index.ts';
 import { readAnnotations } from '../client/messages.ts';
 import type { Apps } from '../index.ts';
 import type { SessionInfo } from '../oauth/index.ts';
+import { TOOL_ACCOUNT } from '../oauth/session-rows.ts';
 import { isUnclearTool } from '../tools/classification.ts';
 import type { ConnectionRow } from './rows.ts';
 
 const SHOWN_ARG_MAX = 80;
 const IN_IDS = 'connection_id IN (SELECT value FROM json_each(?))';
-
-/**
- * The account that is signed in to the connection of the tool `t`. Until its name is known, the time of the sign-in
- * stands for it. Null without a sign-in.
- */
-export const TOOL_ACCOUNT =
-  '(SELECT coalesce(account, signed_in) FROM oauth_sessions WHERE connection_id = t.connection_id)';
 
 /** The rule of the tool `t`. "allow" holds only for the account that was signed in when a person chose it. */
 export const TOOL_RULE = `

@@ -7,6 +7,13 @@ import type { AuthMethod, SessionInfo } from './types.ts';
 
 const ACCOUNT_MAX = 120;
 
+/**
+ * The account that is signed in to the connection of the tool `t`. Until its name is known, the time of the sign-in
+ * stands for it. Null without a sign-in.
+ */
+export const TOOL_ACCOUNT =
+  '(SELECT coalesce(account, signed_in) FROM oauth_sessions WHERE connection_id = t.connection_id)';
+
 export interface SessionRow {
   vid: string;
   issuer: string;
@@ -91,8 +98,8 @@ export class SessionRows {
     const values = { vid, account: cut(account, ACCOUNT_MAX) };
     statement(
       this.#db,
-      `UPDATE tools SET rule_account = @account WHERE connection_id = @vid
-         AND rule_account = (SELECT coalesce(account, signed_in) FROM oauth_sessions WHERE connection_id = @vid)`,
+      `UPDATE tools AS t SET rule_account = @account
+       WHERE connection_id = @vid AND rule_account = ${TOOL_ACCOUNT}`,
     ).run(values);
     statement(this.#db, 'UPDATE oauth_sessions SET account = @account WHERE connection_id = @vid').run(
       values,

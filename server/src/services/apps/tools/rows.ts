@@ -2,7 +2,8 @@
 import type { Tool, ToolRule } from '@norv/shared/records/apps';
 import type { DB } from '#db/open.ts';
 import { statement } from '#db/statements.ts';
-import { type StoredTool, TOOL_ACCOUNT, TOOL_COLUMNS, toTool } from '../connections/records.ts';
+import { type StoredTool, TOOL_COLUMNS, toTool } from '../connections/records.ts';
+import { TOOL_ACCOUNT } from '../oauth/session-rows.ts';
 
 /** A tool record with the columns that stay in the daemon. Schema and annotations are JSON texts. */
 export interface ToolRow extends StoredTool {

@@ -13,7 +13,7 @@ import { names } from '#base/safe-fs/open.ts';
 import { id as newId } from '#db/store/core.ts';
 import type { ProjectPlace } from '#db/store/projects.ts';
 import type { NodeConnection } from '#services/node/hub/connection.ts';
-import type { FolderInfo } from '#services/node/project-folders/types.ts';
+import type { FolderInfo, MirrorManifest } from '#services/node/project-folders/types.ts';
 import type { Projects } from '../index.ts';
 import { activeProject, deviceName } from '../lookup.ts';
 import { makeFolder, metaFile, parseContent, readForRewrite, writeMeta } from '../meta-files.ts';
@@ -118,6 +118,7 @@ async function similarProject(
   { path, name }: FolderInfo,
 ): Promise<Pick<Answer, 'movedId' | 'copiedId'>> {
   const { store, mirror } = projects.engine;
+  let files: MirrorManifest | null = null;
   let copiedId: string | null = null;
   for (const place of store.projectPlaces('external').filter(isOnDevice)) {
     if (place.path === path || basename(place.path) !== name) continue;
@@ -130,7 +131,8 @@ async function similarProject(
       : isReplaced(projects, place.deviceId, node.deviceId) || hasLeft(projects, place.deviceId);
     const isCopied = !isHere && personOf(projects, place.deviceId) === personOf(projects, node.deviceId);
     if (!isGone && !isCopied) continue;
-    if (!mirror.hasMostFiles(place.id, (await node.mirrorManifest(path)).files)) continue;
+    files ??= (await node.mirrorManifest(path)).files;
+    if (!mirror.hasMostFiles(place.id, files)) continue;
     if (isGone) return { movedId: place.id, copiedId: null };
     copiedId = place.id;
   }

@@ -220,9 +220,10 @@ export async function withPending(
   const files = await listMirror(places, state, state.base, true).catch(() => null);
   if (!files) return state;
   const rejected = new Set(state.rejected);
-  const counted = { ...state, ...countChanges(files, state.base, rejected) };
+  const pending = changedPaths(files, state.base);
+  const changed = pending.filter((path) => !rejected.has(path));
+  const counted = { ...state, pending: pending.length, waiting: changed.length };
   if (places.mode !== 'full' || !state.git) return counted;
-  const changed = changedPaths(files, state.base).filter((path) => !rejected.has(path));
   const commit = await commitWaiting(places, state.git.head, files, changed).catch(() => null);
   // Before a sync fails, all changes may have arrived.
   const earlier = changed.length > 0 ? state.waitingCommit : null;

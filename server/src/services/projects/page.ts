@@ -22,12 +22,6 @@ import { hasEntry, isFolder, isOnDevice, MEMORY_MD, META_FILES, norvTaskIn, PROJ
 import { hasGitPart } from './protected.ts';
 import { metaText } from './valid-texts.ts';
 
-/**
- * Names that are left out of the file list of a person's own repository, because programs write there. In any other
- * folder, a landlord's letters may lie in "out".
- */
-const BUILD_FOLDERS: ReadonlySet<string> = new Set(['dist', 'build', 'out', 'target', 'vendor', 'coverage']);
-
 /** How many levels of folders below the project folder the file list enters. */
 const LIST_DEPTH_MAX = 6;
 
@@ -152,8 +146,7 @@ function* filesByFolder(projects: Projects, projectId: string): Generator<FoundF
   const trusted = realPath(anchor);
   const top = names(relative(anchor, folder));
   const isOwnRepository = project.location === 'external' && hasEntry(join(folder, '.git'));
-  const isListed = (name: string) =>
-    !name.startsWith('.') && !isSkippedDir(name, false) && !(isOwnRepository && BUILD_FOLDERS.has(name));
+  const isListed = (name: string) => !name.startsWith('.') && !isSkippedDir(name, isOwnRepository);
 
   const waiting: string[][] = [[]];
   let foldersRead = 0;

@@ -33,8 +33,8 @@ const SKIPPED_DIRS: ReadonlySet<string> = new Set([
   ...['node_modules', '.git', '__pycache__', 'venv', '.venv', '.next', '.turbo', '.expo'],
 ]);
 
-/** The further folders that a device of an earlier release skips. */
-const SKIPPED_EARLIER: ReadonlySet<string> = new Set([
+/** The folders into which programs write in a repository. A device of an earlier release skips them everywhere. */
+const BUILD_DIRS: ReadonlySet<string> = new Set([
   ...['dist', 'build', 'out', 'target', 'vendor', 'coverage'],
 ]);
 
@@ -153,6 +153,8 @@ export async function describeMirrorFiles(
   for (const path of paths) {
     await slices.pause();
     const status = fileStatus(join(folder, path));
+    if (!status && isInvalidName(folder, path))
+      files.set(path, [UNREADABLE_BYTES, 0, sha256Hex(join(folder, path)), false]);
     if (!status) continue;
     if (status.size <= TRANSFER_MAX_BYTES) bytes += Number(status.size);
     if (bytes > MIRROR_MAX_BYTES && !anySize) {
@@ -336,12 +338,21 @@ async function walk(folder: string, { isMirrored, isEntered, nameOf, max }: Walk
     for (const entry of entries) {
       const name = nameOf(join(folder, parent), entry.name);
       const path = parent === '' ? name : `${parent}/${name}`;
-      if (entry.isFile() && isMirrored(path)) found.push(path);
+      const isListed = entry.isFile() || isInvalidName(folder, path);
+      if (isListed && isMirrored(path)) found.push(path);
       if (found.length > max) return found;
       if (entry.isDirectory() && isEntered(join(folder, path), entry.name)) folders.push(path);
     }
   }
   return found;
+}
+
+/**
+ * Whether a file or folder can't be opened because its name is invalid UTF-8. `unzip` makes such names of the umlauts in
+ * archives from Windows.
+ */
+function isInvalidName(folder: string, path: string): boolean {
+  return path.includes('\ufffd') && statusOf(join(folder, path)) === undefined;
 }
 
 /**
@@ -356,9 +367,7 @@ function composedName(folder: string, name: string): string {
 }
 
 /** Whether a folder of this name is skipped if no repository defines which files are ignored. */
-export function isSkippedDir(name: string, likeEarlier: boolean): boolean {
+export function isSkippedDir(name: string, skipsBuilds: boolean): boolean {
   const folded = foldName(name);
-  return (
-    SKIPPED_DIRS.has(folded) || folded.startsWith('.norv') || (likeEarlier && SKIPPED_EARLIER.has(folded))
-  );
+  return SKIPPED_DIRS.has(folded) || folded.startsWith('.norv') || (skipsBuilds && BUILD_DIRS.has(folded));
 }

@@ -2,8 +2,8 @@
  * The copies of one own folder's files, from which the content comes back that an agent has replaced or deleted.
  *
  * A copy has the path and the time of its file, so a file that differs in size or time has changed since. Files that
- * git has are not copied, nor folders that git ignores, nor anything above the limits. Beyond these, the files that
- * people changed last count, and half of the room is for documents.
+ * git has are not copied, nor ignored folders that programs fill, nor anything above the limits. Beyond these, the files
+ * that people changed last count, and half of the room is for documents.
  */
 
 import { closeSync, constants, fstatSync, mkdirSync, renameSync, utimesSync } from 'node:fs';
@@ -83,8 +83,8 @@ export class FolderCopies {
   }
 
   /**
-   * Lists the files that need a copy, without those that git has or whose folders it ignores. Returns null while the
-   * folder is not there, because all files would look deleted.
+   * Lists the files that need a copy, without those of `coveredByGit`. Returns null while the folder is not there,
+   * because all files would look deleted.
    */
   async list(): Promise<Files | null> {
     if (missingFolder(this.folder) !== null) return null;

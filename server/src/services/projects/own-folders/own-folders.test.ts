@@ -126,7 +126,10 @@ test('the chat says each time that a program still shows the earlier version of 
 });
 
 test('git clean and a restored commit take nothing that only the folder had', async () => {
-  const { folder, work, write, kept } = ownFolder({ 'a.js': 'committed', '.gitignore': 'dist/\n.env\n' });
+  const { folder, work, write, kept } = ownFolder({
+    'a.js': 'committed',
+    '.gitignore': 'dist/\n.env\ndaten\n',
+  });
   git(folder, 'init', '-q');
   git(folder, 'add', 'a.js', '.gitignore');
   git(folder, 'commit', '-qm', 'first');
@@ -134,13 +137,18 @@ test('git clean and a restored commit take nothing that only the folder had', as
   write('notes/idea.md', 'only here');
   write('.env', 'secret');
   write('dist/app.js', 'built');
+  write('daten/pegel.csv', 'measured');
   await work(() => {
     git(folder, 'clean', '-fdxq', '-e', '.norv');
     git(folder, 'checkout', '-q', '--', 'a.js');
   });
-  expect(kept()).toEqual({ 'a.js': 'not committed', 'notes/idea.md': 'only here', '.env': 'secret' });
+  const versions = {
+    ...{ 'a.js': 'not committed', 'notes/idea.md': 'only here' },
+    ...{ '.env': 'secret', 'daten/pegel.csv': 'measured' },
+  };
+  expect(kept()).toEqual(versions);
   await work(() => write('a.js', 'by an agent'));
-  expect(Object.keys(kept())).toHaveLength(3);
+  expect(kept()).toEqual(versions);
 });
 
 test('what a person has not committed in a submodule is kept, too', async () => {

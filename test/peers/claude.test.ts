@@ -310,6 +310,39 @@ describe.runIf(hasSandbox())('the real Claude command line', () => {
     expect((await ask(chat, 'Und jetzt?'))?.text).toBe('Gern.');
   });
 
+  test.each<{ what: string; replies?: ModelReply[]; said: string[]; answers: string[]; failures: number }>([
+    { what: 'the first message', said: ['Gift'], answers: ['Invalid request'], failures: 1 },
+    { what: 'a later one', said: ['Hallo', 'Gift'], answers: ['Gern.', 'Invalid request'], failures: 1 },
+    {
+      what: 'one that had met an overloaded model',
+      replies: [{ text: 'Gern.' }, { refuse: 'overload' }, { refuse: 'overload' }],
+      said: ['Hallo', 'Gift', 'Und?'],
+      answers: ['Gern.', 'Overloaded', 'Invalid request'],
+      failures: 3,
+    },
+    {
+      what: 'what a tool had read for another model',
+      replies: [{ tool: { name: 'Glob', input: { pattern: 'Gift*' } } }, { text: 'Gern.' }],
+      said: ['Sieh nach'],
+      answers: ['Gern.'],
+      failures: 1,
+    },
+  ])(
+    'goes on after words that the vendor refuses: $what',
+    async ({ replies = [], said, answers, failures }) => {
+      const { sandbox, daemon, newAgent, ask } = await start();
+      const { agent, chat } = await newAgent('Ada');
+      const isRefused = ({ body }: ModelRequest) => JSON.stringify(body.messages).includes('Gift');
+      sandbox.script = (request) =>
+        replies.shift() ?? (isRefused(request) ? { refuse: 'request' } : { text: 'Gern.' });
+      for (const [nr, text] of said.entries()) expect((await ask(chat, text))?.text).toContain(answers[nr]);
+      await daemon.api('PATCH', `/api/agents/${agent.id}`, { chatModel: 'opus' });
+      expect((await ask(chat, 'Wie spät ist es?'))?.text).toBe('Gern.');
+      // Only something older than the message can be left out of a second attempt.
+      expect(outputLines(sandbox).filter(({ is_error }) => is_error)).toHaveLength(failures);
+    },
+  );
+
   test('tells the owner where to sign in', async () => {
     const { newAgent, ask } = await start({ CLAUDE_CODE_OAUTH_TOKEN: '' });
     const { chat } = await newAgent('Ada');

@@ -338,6 +338,11 @@ export function isAborted(end: RunEnd): boolean {
   return end.type === 'error' && end.aborted === true;
 }
 
+/** Whether the vendor may have refused the words of the prompt. Its other refusals name pictures, files or the length. */
+export function areWordsRefused(end: RunEnd): boolean {
+  return end.type === 'error' && end.isRefused === true && (!end.fault || end.fault === 'flagged');
+}
+
 /** The signal of an exhausted quota, unless the run was cancelled. */
 export function limitOf(end: RunEnd): HarnessLimitSignal | null {
   return end.type === 'error' && !end.aborted ? (end.limit ?? null) : null;

@@ -5,7 +5,7 @@ import type { Message } from '@norv/shared/records/message';
 import { attempt } from '#db/attempt.ts';
 import { skipDuringOutage } from '#db/outage.ts';
 import { REFUSED_MAX } from '#db/store/messages.ts';
-import { isAborted, type RunEnd } from '#runtime/adapter.ts';
+import { areWordsRefused, isAborted, type RunEnd } from '#runtime/adapter.ts';
 import { readableError } from '#services/budget/texts.ts';
 import { noteForAgent, tellOfMissingFiles } from '#services/node/hub/run-files.ts';
 import type { RunOutcome } from '#services/routines/types.ts';
@@ -62,14 +62,12 @@ export function said({ text }: Answer, end: RunEnd | null): string {
   return (end?.type === 'done' && end.text) || text;
 }
 
-/**
- * The messages that were new in the turn's prompt. In a round, these are all since the agent's last post, and the
- * vendor may have refused any of them.
- */
+/** The messages since the agent's last answer or post. The vendor may have refused any of them. */
 function newMessages({ store }: Engine, { agent, chat, fromMessage, options }: Turn): string[] {
-  if (!options.group) return fromMessage ? [fromMessage] : [];
-  const { readUntil } = store.groupSession(chat.id, agent.id);
-  return store.messagesAfter(chat.id, readUntil, REFUSED_MAX).map(({ id }) => id);
+  const messages = options.group
+    ? store.messagesAfter(chat.id, store.groupSession(chat.id, agent.id).readUntil, REFUSED_MAX)
+    : store.unansweredUntil(chat.id, fromMessage ?? '', null, REFUSED_MAX);
+  return messages.map(({ id }) => id);
 }
 
 function leaveOutRefused(engine: Engine, turn: Turn): void {
@@ -102,7 +100,7 @@ function finishBubble(engine: Engine, turn: Turn, { messageId }: Bubble, answer:
   finishAnswer(engine, runId, agent.id, messageId, answer.text, end, finalText, () => {
     // A stop has ended the decisions that the turn knew. After a failure, a later turn tells them again.
     if (done || isStopped(turn)) engine.chatRun.cardsTold(answer.toldCards);
-    if (end.type === 'error' && end.fault === 'flagged') leaveOutRefused(engine, turn);
+    if (areWordsRefused(end)) leaveOutRefused(engine, turn);
     if (goesOnThere(turn, answer) && !done && options.messageId) {
       const { deviceId } = answer.lostMachine ?? {};
       const entry = { cause: 'machine', ref: options.messageId, agentId: agent.id, chatId: chat.id } as const;

@@ -28,6 +28,7 @@ export async function warmProcess(engine: Engine, turn: Turn): Promise<TurnProce
   const isFirstTurn = warm.turns === 0;
   const isCurrent = () => engine.warmChats.get(chat.id) === warm;
   let isAtCap = false;
+  let isRefused = false;
   return {
     withoutComputer: warm.withoutComputer,
     news: warm.news,
@@ -45,7 +46,9 @@ export async function warmProcess(engine: Engine, turn: Turn): Promise<TurnProce
       return warm.session.turn(isNewSession ? withContext(input, readHistory) : input);
     },
     onEvent: (event) => {
-      if (event.type === 'error') isAtCap = isCapReached(event.message);
+      if (event.type !== 'error') return;
+      isAtCap = isCapReached(event.message);
+      isRefused = event.isRefused === true;
     },
     release: () => {
       warm.busy = false;
@@ -54,14 +57,24 @@ export async function warmProcess(engine: Engine, turn: Turn): Promise<TurnProce
       else void closeWarm(engine, chat.id);
     },
     fallback: {
-      // Only a new process can fall back to another session or login, or replace one that has died.
-      isUseful: () => isFirstTurn || (isCurrent() && !warm.session.open),
+      // Only a new process can fall back to another session or login, or replace one that has died. After a refusal, it
+      // helps only if the session may have had something else that the vendor refuses.
+      isUseful: () =>
+        isFirstTurn
+          ? !(isRefused && warm.session.fresh)
+          : isCurrent() && !warm.session.open && !(isRefused && followsAnswer(engine, turn)),
       discard: (reason) => {
         console.warn('[norvd] warmer Chat-Prozess gescheitert, Turn läuft kalt —', reason);
         return closeWarm(engine, chat.id);
       },
     },
   };
+}
+
+/** Whether the turn's message follows directly on a complete answer, so that the vendor has accepted all before it. */
+function followsAnswer({ store }: Engine, { chat, fromMessage }: Turn): boolean {
+  const [before] = store.messages(chat.id, 1, true, fromMessage);
+  return before?.author === 'agent' && before.status === 'done';
 }
 
 /**

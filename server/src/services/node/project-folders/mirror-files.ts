@@ -153,7 +153,12 @@ export async function describeMirrorFiles(
   for (const path of paths) {
     await slices.pause();
     const status = fileStatus(join(folder, path));
-    if (!status) continue;
+    if (!status) {
+      // Without an entry, no chat would say that the file is missing on the other side.
+      if (isInvalidName(folder, path))
+        files.set(path, [UNREADABLE_BYTES, 0, sha256Hex(join(folder, path)), false]);
+      continue;
+    }
     if (status.size <= TRANSFER_MAX_BYTES) bytes += Number(status.size);
     if (bytes > MIRROR_MAX_BYTES && !anySize) {
       throw new FolderError('too_large', 'Ordner ist größer als 2 GB — zu groß für den Spiegel.');
@@ -336,12 +341,21 @@ async function walk(folder: string, { isMirrored, isEntered, nameOf, max }: Walk
     for (const entry of entries) {
       const name = nameOf(join(folder, parent), entry.name);
       const path = parent === '' ? name : `${parent}/${name}`;
-      if (entry.isFile() && isMirrored(path)) found.push(path);
+      const isListed = entry.isFile() || isInvalidName(folder, path);
+      if (isListed && isMirrored(path)) found.push(path);
       if (found.length > max) return found;
       if (entry.isDirectory() && isEntered(join(folder, path), entry.name)) folders.push(path);
     }
   }
   return found;
+}
+
+/**
+ * Whether a file or folder can't be opened because its name is invalid UTF-8. `unzip` makes such names of the umlauts in
+ * archives from Windows.
+ */
+function isInvalidName(folder: string, path: string): boolean {
+  return path.includes('\ufffd') && statusOf(join(folder, path)) === undefined;
 }
 
 /**

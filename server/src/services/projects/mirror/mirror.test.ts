@@ -639,6 +639,18 @@ test('a chat reads that nothing has arrived because the agent has added more tha
   expect(onDevice('angebot.txt')).toBe('neu');
 });
 
+test('a chat reads what has not arrived because its name is unreadable, like an umlaut in a ZIP from Windows', async () => {
+  const { sync, mirror, inMirror, onDevice } = mirrored();
+  await sync();
+  const pathOf = (name: string) => Buffer.from(`${inMirror}/${name}`, 'latin1');
+  mkdirSync(pathOf('Röcke'));
+  for (const name of ['Röcke/1.jpg', 'Maße.csv', 'Hosen.csv']) writeFileSync(pathOf(name), 'neu');
+  expect(await mirror.afterRun(ID)).toMatch(
+    /^1 Datei in MacBook zurückgeschrieben\. Nicht übernommen \(.*\): Ma\ufffde\.csv, R\ufffdcke\.$/,
+  );
+  expect(onDevice('Hosen.csv')).toBe('neu');
+});
+
 test('a chat reads that an agent could not tidy up because the laptop has no room for the old versions', async () => {
   const { sync, mirror, inMirror, onDevice } = mirrored({ 'alt.txt': 'v0', 'b.txt': 'b' });
   await sync();

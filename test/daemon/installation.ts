@@ -190,7 +190,10 @@ export function messagesOf(caller: Caller, chatId: string): Promise<Message[]> {
 }
 
 export function isAnswer(words: string): (message: Message) => boolean {
-  return ({ author, status, text }) => author !== 'human' && status === 'done' && text.includes(words);
+  // An agent that is woken by something else may quote the message that asks for the words, and follow it later.
+  const isQuote = (text: string) => text.includes(`#say ${words}`);
+  return ({ author, status, text }) =>
+    author !== 'human' && status === 'done' && text.includes(words) && !isQuote(text);
 }
 
 export async function answered(caller: Caller, chatId: string, words: string): Promise<void> {

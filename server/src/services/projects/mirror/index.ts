@@ -580,10 +580,17 @@ export class Mirror {
    * Leaves a note for the agents whose changes this sync has brought, and for those that gave them the task, because
    * they may rely on the agents' versions. `runs` are tasks and chats, as in `waitingTasks`.
    */
-  #noteConflicts({ deviceId }: DeviceProject, { conflicts }: SyncResult, runs: ReadonlySet<string>): void {
+  #noteConflicts(
+    { id: projectId, deviceId }: DeviceProject,
+    { conflicts, isOtherFolder }: SyncResult,
+    runs: ReadonlySet<string>,
+  ): void {
     if (conflicts.length === 0) return;
     const { projects, store, tasks } = this.#engine;
-    const text = sentences.conflictsForAgent(projects.deviceName(deviceId), conflicts);
+    const device = projects.deviceName(deviceId);
+    const text = isOtherFolder
+      ? sentences.otherVersions(store.projectName(projectId), device, conflicts)
+      : sentences.conflictsForAgent(device, conflicts);
     skipDuringOutage(() =>
       store.transaction(() => {
         const chats = new Set<string>();

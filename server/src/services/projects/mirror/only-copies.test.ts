@@ -506,6 +506,30 @@ test('a laptop that was restored from its backup does not take newer work away f
   expect(told).toEqual([expect.stringContaining('andere Fassungen als auf dem Server: angebot.txt.')]);
 });
 
+test("after a backup, a chat does not call the person's own newer version an agent's", async () => {
+  const { app, sync, mirror, inMirror, device, engine } = mirrored({ 'pegel.csv': 'of Sunday' });
+  const { store } = engine;
+  await sync();
+  cpSync(app, `${app}-backup`, { recursive: true });
+  writeFiles(app, { 'pegel.csv': 'of Monday' });
+  const { agent, chat } = testAgent(store);
+  const taskId = testTask(store, agent.id, chat.id);
+  await mirror.beforeRun(ID, taskId);
+  device.closed = true;
+  writeFiles(inMirror, { 'bericht.txt': 'by agent' });
+  await mirror.afterRun(ID, taskId);
+  rmSync(app, { recursive: true });
+  renameSync(`${app}-backup`, app);
+  device.closed = false;
+  await sync();
+  expect(store.chat(chat.id)?.lastMessage?.text).toMatch(
+    /1 Konflikt \(die Fassung im Ordner bleibt, .* Backup ist die vom Server meist neuer: .*: pegel\.csv\./,
+  );
+  expect(waitingPrompts(store, taskId).map(({ text }) => text)).toEqual([
+    expect.stringContaining('andere Fassungen als auf dem Server: pegel.csv.'),
+  ]);
+});
+
 test('a new folder at the path of a renamed one is not filled with the earlier files', async () => {
   const { app, sync, mirror, inMirror, onDevice } = mirrored({
     'rechnung.txt': 'of 2025',

@@ -95,8 +95,11 @@ export function writtenBack(
   const conflicts = result.conflicts.filter((path) => !unkept.includes(path));
   if (conflicts.length > 0) {
     const count = counted(conflicts.length, 'Konflikt', 'Konflikte');
+    const versions = result.isOtherFolder
+      ? 'die Fassung im Ordner bleibt, aber nach einem eingespielten Backup ist die vom Server meist neuer: Sie liegt'
+      : 'deine Fassung bleibt, eine geänderte des Agenten liegt';
     parts.push(
-      `${count} (deine Fassung bleibt, eine geänderte des Agenten liegt als ….conflict-norv daneben, zum Öffnen umbenennen, etwa in „Angebot 2.docx“): ${listed(conflicts)}`,
+      `${count} (${versions} als ….conflict-norv daneben, zum Öffnen umbenennen, etwa in „Angebot 2.docx“): ${listed(conflicts)}`,
     );
   }
   if (unkept.length > 0) {
@@ -122,7 +125,7 @@ export function conflictsForAgent(device: string, paths: readonly string[]): str
   return `Nicht auf ${device} übernommen, obwohl von einem Agenten geändert oder gelöscht: ${listed(paths)}. Im Projekt gilt jetzt der Stand von ${device}, ohne die Änderungen des Agenten. Was er geschrieben hat, liegt auf ${device} daneben, mit der Endung .conflict-norv. Sieh nach, was in den Dateien steht, bevor du sie benutzt oder verschickst.`;
 }
 
-/** Tells a person that both their folder and the server have versions of these files. */
+/** Tells people and agents that both the person's folder and the server have versions of these files. */
 export function otherVersions(project: string | null, device: string, paths: readonly string[]): string {
   return `Auf ${device} liegen im Ordner von „${project}“ andere Fassungen als auf dem Server: ${listed(paths)}. Die im Ordner gelten jetzt, auch für die Agenten. Die vom Server liegen mit der Endung .conflict-norv daneben (zum Öffnen umbenennen, etwa in „Angebot 2.docx“). Nach einem eingespielten Backup oder auf einem neuen Gerät sind sie meist neuer.`;
 }

@@ -115,6 +115,7 @@ export async function syncWithDevice(
   const now = { deviceId: job.deviceId, identity: manifest.identity ?? null };
   const last = { deviceId: state.deviceId, identity: state.deviceFolder };
   const isNewFolder = meetFolder(last, now) === 'other';
+  if (isNewFolder) result.isOtherFolder = true;
   // The mirror's repository decides what a new folder's files mean, and it is updated only after the task.
   if (job.mode === 'pull' && manifest.git && isNewFolder) {
     return withPending(job, { ...state, isBehind: true, held: 'task', error: null, errorCode: null });

@@ -111,7 +111,7 @@ function MirrorNotes({ mirror, deviceName }: { mirror: MirrorStatus | null; devi
       </p>
       {conflicts.length > 0 && (
         <p className="text-waiting">
-          Konflikte (deine Fassung blieb, die des Agenten liegt als ….conflict-norv daneben, zum Öffnen
+          Konflikte (die Fassung im Ordner blieb, die andere liegt als ….conflict-norv daneben, zum Öffnen
           umbenennen, etwa in „Angebot 2.docx“): <Paths paths={conflicts.slice(-SHOWN)} />
         </p>
       )}

@@ -97,4 +97,7 @@ test('shortened texts never contain half a character', () => {
 
 test('the preview of a message is one line without Markdown', () => {
   expect(previewText('# Titel\n\n- **Eins**\n  * `zwei`\n> drei | vier')).toBe('Titel Eins zwei drei vier');
+  expect(previewText('pegel_nette_2026.csv: **120*80 cm**,\n#12 > 5')).toBe(
+    'pegel_nette_2026.csv: 120*80 cm, #12 > 5',
+  );
 });

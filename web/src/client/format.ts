@@ -8,6 +8,7 @@ import {
   parseTime,
   startOfDay,
 } from '@norv/shared/local-time';
+import { plainText } from '@norv/shared/messages/plain-text';
 import { cut } from '@norv/shared/text';
 
 /** An ISO time, as all records carry it. */
@@ -84,10 +85,9 @@ export function truncateText(text: string, max = 28): string {
 
 /** Returns a message text as one line without Markdown. */
 export function previewText(text: string): string {
-  return text
-    .replace(/^[^\S\n]*[-*+]\s+/gm, '')
-    .replace(/[#*_`>|]/g, '')
-    .replace(/\s+/g, ' ')
+  return plainText(text)
+    .replace(/^[^\S\n]*[-+]\s+/gm, '')
+    .replace(/[|\s]+/g, ' ')
     .trim();
 }
 

@@ -1,4 +1,3 @@
-import { plainMentions } from '@norv/shared/messages/mentions';
 import type { Agent } from '@norv/shared/records/agent';
 import type { Chat } from '@norv/shared/records/chat';
 import { counted } from '@norv/shared/text';
@@ -56,7 +55,7 @@ function lastMessageText(chat: Chat, agents: readonly Agent[], myId: string): st
           ? undefined
           : speakerLabel(chat, userId)
       : byId(agents, agentId)?.name;
-  return `${name ? `${name}: ` : ''}${previewText(plainMentions(text)) || '…'}`;
+  return `${name ? `${name}: ` : ''}${previewText(text) || '…'}`;
 }
 
 function whoTakesPart(chat: Chat): string {

@@ -1,4 +1,3 @@
-import { plainMentions } from '@norv/shared/messages/mentions';
 import { showInNeedsYou } from '@norv/shared/messages/needs-you';
 import type { Agent } from '@norv/shared/records/agent';
 import type { Chat } from '@norv/shared/records/chat';
@@ -53,7 +52,7 @@ export function roundPreview(chat: Chat, agents: readonly Agent[], myId: string)
   const isMine = !userId || userId === myId;
   const person = isMine ? 'Du' : speakerLabel(chat, userId);
   const name = author === 'human' ? person : byId(agents, agentId)?.name;
-  return `${name ? `${name}: ` : ''}${previewText(plainMentions(text)) || '…'}`;
+  return `${name ? `${name}: ` : ''}${previewText(text) || '…'}`;
 }
 
 function ProjectDirectChatRow({ c: chat }: { c: Chat }) {

@@ -1,9 +1,11 @@
 import { writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
-import type { MemoryEntry } from '@norv/shared/records/memory';
+import type { MemoryEntry, MemoryHit } from '@norv/shared/records/memory';
 import type { PairingCode } from '@norv/shared/records/pairing';
 import { expect, test } from 'vitest';
-import { FROM_OUTSIDE } from '../daemon/start.ts';
+import { hire, ok } from '../daemon/requests.ts';
+import { FROM_OUTSIDE, WITH_COMMAND_LINE } from '../daemon/start.ts';
+import { ownToolStep } from '../fakes/steps.ts';
 import { scratchFolder } from '../scratch-folder.ts';
 import { openPage, startWithPage } from './support/page.ts';
 
@@ -48,6 +50,26 @@ test('half-typed facts and corrections stay during a search and while agents not
   await members.getByText('Noch keine Fakten').waitFor();
   await members.waitForLoadState('networkidle');
   expect(await members.getByText(/\d (Fakten|Dinge)/).count()).toBe(0);
+});
+
+test('a hit opens its page, and names no chat that nobody can open', async () => {
+  const daemon = await startWithPage({ env: WITH_COMMAND_LINE });
+  const { agent, chat } = await hire(daemon, 'Ada');
+  const content = '<title>Aushang</title><h1>Zehnerkarte 38 Euro</h1>';
+  const text = `${ownToolStep('artifact', { title: 'Aushang', content })}\n#say Der Wellenflug hat offen.`;
+  await ok(daemon, 'POST', `/api/chats/${chat.id}/messages`, { text });
+  const hits = (q: string) => ok<MemoryHit[]>(daemon, 'GET', `/api/memory/search?q=${q}`);
+  await expect.poll(async () => (await hits('Wellenflug')).length).toBe(1);
+  await ok(daemon, 'DELETE', `/api/agents/${agent.id}`);
+
+  const page = await openPage(`${daemon.url}/#/memory`);
+  const search = page.getByRole('textbox', { name: 'Gedächtnis durchsuchen' });
+  await search.fill('Wellenflug');
+  await page.getByText('Der Wellenflug hat offen.').waitFor();
+  expect(await page.getByRole('link', { name: 'Öffnen' }).count()).toBe(0);
+  await search.fill('Zehnerkarte');
+  await page.getByRole('link', { name: 'Öffnen' }).click();
+  await page.frameLocator('iframe').getByRole('heading', { name: 'Zehnerkarte 38 Euro' }).waitFor();
 });
 
 test('the dialog for splitting the former memory sends nothing until the entries have loaded', async () => {

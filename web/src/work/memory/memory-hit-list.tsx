@@ -1,7 +1,10 @@
 import type { MemoryHit, MemorySearchReason } from '@norv/shared/records/memory';
 import { api } from '../../client/api/index.ts';
 import { listOf } from '../../client/http.ts';
+import { openViewer } from '../../client/loading/loaders.ts';
 import { useLoaded } from '../../client/loading/use-loaded.ts';
+import { selectChat } from '../../client/selectors.ts';
+import { useAppStore } from '../../client/store.ts';
 import { IconButton } from '../../ui/controls/button.tsx';
 import { Badge } from '../../ui/display/badge.tsx';
 import { EllipsisIcon, SearchIcon, Trash2Icon } from '../../ui/icons.ts';
@@ -69,6 +72,8 @@ export function MemoryHitList({ query, filter, version, onChanged }: MemoryHitLi
 
 function HitRow({ hit, onChanged }: { hit: MemoryHit; onChanged: () => void }) {
   const { chunkId, sourceType, sourceId, chatId, heading, reasons, link } = hit;
+  // The chats of deleted agents stay in the search, and no page shows them.
+  const isGone = useAppStore((state) => sourceType === 'message' && !selectChat(state, chatId));
 
   async function forget(): Promise<void> {
     try {
@@ -91,11 +96,12 @@ function HitRow({ hit, onChanged }: { hit: MemoryHit; onChanged: () => void }) {
           ))}
         </header>
         <p className="line-clamp-6 text-ui wrap-anywhere text-text-2">{hitText(hit)}</p>
-        {isSafeLink(link) && (
+        {isSafeLink(link) && !isGone && (
           <a
             href={link}
             onClick={() => {
               if (sourceType === 'message' && chatId) showMessage({ id: sourceId, chatId });
+              if (sourceType === 'artifact') openViewer({ type: 'artifact', id: sourceId });
             }}
             className="w-fit text-label font-medium text-text-2 underline underline-offset-4 hover:text-text"
           >

@@ -286,15 +286,22 @@ describe.runIf(hasSandbox())('the real Claude command line', () => {
     expect(labels[0]).toMatch(/^Claude ist überlastet, neuer Versuch in \d+ s$/);
   });
 
-  test('goes on after a message that the vendor refuses, without repeating it', async () => {
+  test('goes on after a refused message, and after refused words that a tool has read', async () => {
     const { sandbox, newAgent, ask } = await start();
     const { chat } = await newAgent('Ada');
-    sandbox.script = ({ body }) =>
-      JSON.stringify(body.messages).includes('Gift') ? { isRefusal: true } : { text: 'Gern.' };
+    sandbox.script = ({ body }) => {
+      const read = JSON.stringify(body.messages);
+      if (read.includes('Gift')) return { isRefusal: true };
+      return read.includes('Sieh nach')
+        ? { tool: { name: 'Glob', input: { pattern: 'Gift*' } } }
+        : { text: 'Gern.' };
+    };
     expect((await ask(chat, 'Hallo'))?.text).toBe('Gern.');
-    const refused = await ask(chat, 'Gift');
-    expect(refused?.text).toContain('Formulier sie anders, oder schreib einfach weiter.');
-    expect((await ask(chat, 'Wie spät ist es?'))?.text).toBe('Gern.');
+    for (const refused of ['Gift', 'Sieh nach']) {
+      const answer = await ask(chat, refused);
+      expect(answer?.text).toContain('Formulier sie anders, oder schreib einfach weiter.');
+      expect((await ask(chat, 'Wie spät ist es?'))?.text).toBe('Gern.');
+    }
   });
 
   test.each([

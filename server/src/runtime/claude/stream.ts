@@ -1,6 +1,7 @@
 import { type Fields, fields, isRecord, textOf } from '@norv/shared/json';
 import {
   abortedEnd,
+  areWordsRefused,
   type HarnessLimitSignal,
   type RunDone,
   type RunError,
@@ -385,12 +386,14 @@ export class ClaudeTurn {
     if (result.isError) {
       // A request that met an exhausted quota was not refused because of its contents.
       const refusal = this.#limit ? {} : refusalOf(result.error);
-      if (isSessionSpoilt(refusal)) {
-        this.#push({ type: 'session', sessionRef: endedSessionRef(known.sessionRef ?? session) });
-      }
       const fault = this.isLoginRefused(result) ? ({ fault: 'login' } as const) : refusal;
       const message = result.error.replace(SIGN_IN_ADVICE, '');
-      return { type: 'error', message, ...known, ...this.limit, ...fault };
+      const end: RunError = { type: 'error', message, ...known, ...this.limit, ...fault };
+      // The CLI leaves refused files out of the session itself, but not the words that a tool has read.
+      if (areWordsRefused(end)) {
+        this.#push({ type: 'session', sessionRef: endedSessionRef(known.sessionRef ?? session) });
+      }
+      return end;
     }
     const { structured } = result;
     const text = this.#completed.text || this.#streamed.text || result.text;
@@ -398,7 +401,7 @@ export class ClaudeTurn {
   }
 }
 
-/** The CLI's sentences for refused contents. It leaves those out of the session itself, so that can go on. */
+/** The CLI's sentences for refused contents. */
 const REFUSALS: [RegExp, RunFault][] = [
   [/^API Error: an image in the conversation could not be processed|^Image was too large/, 'image'],
   [/^Request too large/, 'files'],
@@ -419,14 +422,6 @@ function refusalOf(error: string): Pick<RunError, 'fault' | 'isRefused' | 'isUnr
   if (fault) return { fault, isRefused: true };
   if (UNREACHABLE.test(error)) return { isUnreachable: true };
   return /^API Error: 400\b/.test(error) ? { isRefused: true } : {};
-}
-
-/**
- * Whether the session still contains what the vendor has refused, so that every later turn would fail too. The CLI
- * removes only the contents whose refusal it has a sentence for.
- */
-export function isSessionSpoilt({ isRefused, fault }: Pick<RunError, 'isRefused' | 'fault'>): boolean {
-  return isRefused === true && fault === undefined;
 }
 
 /** Estimates the costs of a run while it goes on. The actual costs are reported with its result. */

@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import {
   abortedEnd,
+  areWordsRefused,
   EXIT_MS,
   failedRun,
   INTERRUPT_MS,
@@ -12,7 +13,7 @@ import {
 import { EventQueue } from '../event-queue.ts';
 import { collectStderr, exitText, readLines } from '../output.ts';
 import { userMessage } from './args.ts';
-import { ClaudeTurn, isSessionSpoilt, type LiveCost } from './stream.ts';
+import { ClaudeTurn, type LiveCost } from './stream.ts';
 
 interface Turn {
   events: EventQueue;
@@ -119,7 +120,7 @@ export class ClaudeWarm implements WarmSession {
     const end = aborted ? lines.cancelledEnd(result, this.#session) : lines.end(result, this.#session);
     this.#end(turn, end);
     // The process keeps its login and its session, so every later turn would be refused too.
-    if (lines.isLoginRefused(result) || (end.type === 'error' && isSessionSpoilt(end))) void this.close();
+    if (lines.isLoginRefused(result) || areWordsRefused(end)) void this.close();
   }
 
   /** Ends the current turn and accepts no more turns, because the process can't be reached any more. */

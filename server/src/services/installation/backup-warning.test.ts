@@ -112,12 +112,15 @@ test('the owner reads that there has never been a backup, and again after 30 day
   const { engine, clock } = testEngine();
   const { store } = engine;
   const begin = Date.parse(store.user(OWNER_ID)?.created ?? '');
+  const texts = () => store.messages(store.norvChat(null, OWNER_ID)?.id ?? '').map(({ text }) => text);
   const counts = [0, 5, 7, 8, 37, 38, 39].map((day) => {
     clock.now = new Date(begin + day * 24 * HOUR_MS);
     warnOfMissingBackups(engine);
-    return store.messages(store.norvChat(null, OWNER_ID)?.id ?? '').length;
+    return texts().length;
   });
   expect(counts).toEqual([0, 0, 0, 1, 1, 2, 2]);
+  // The day of the installation would look like the day of a backup.
+  expect(texts()[0]).toMatch(/^Es gibt hier noch kein Backup\. /);
 });
 
 test.each([

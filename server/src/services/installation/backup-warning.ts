@@ -93,7 +93,9 @@ export function warnOfMissingBackups(engine: WarningEngine): void {
     return;
   }
   const { day, month } = berlin(last);
-  const none = `Seit dem ${day}.${month}. gibt es kein neues Backup`;
+  const none = newest
+    ? `Seit dem ${day}.${month}. gibt es kein neues Backup`
+    : 'Es gibt hier noch kein Backup';
   const text = failure?.noRoom
     ? `${none}, weil der Platz nicht reicht. ${advice('Lösch auf dem Server alte Backups, oder vergrößere die Platte. Den Ordner zeigt')}`
     : `${none}. ${advice('Den Grund zeigt auf dem Server')}`;

@@ -11,7 +11,7 @@ import { retryUntilStored } from '#db/outage.ts';
 import { emitChat } from './announce.ts';
 import { summarizeConversation } from './conversation-summary.ts';
 import { speakerName } from './people.ts';
-import { quoted, visible } from './post/lines.ts';
+import { quoted, readable } from './post/lines.ts';
 import type { RoundsEngine } from './types.ts';
 
 /** The largest number of messages since the last summary that are read. */
@@ -74,7 +74,7 @@ function sinceSummary(
   const unfinished = messages.findIndex(({ status }) => status === 'streaming');
   const finished = unfinished < 0 ? messages : messages.slice(0, unfinished);
   return {
-    messages: finished.filter((message) => visible(engine, message)),
+    messages: readable(engine, chatId, finished),
     previous: last?.text ?? null,
   };
 }

@@ -7,7 +7,7 @@ import { sentences } from '#prompts/text.ts';
 import { answerOf } from '#services/harness/order/helper-run.ts';
 import { namedAgent } from '#services/named-agent.ts';
 import { humanNames, speakerName } from '../people.ts';
-import { quoted, visible } from '../post/lines.ts';
+import { quoted, readable } from '../post/lines.ts';
 import type { RoundsEngine } from '../types.ts';
 
 const ATTEMPTS = 2;
@@ -135,7 +135,7 @@ function promptText(
  */
 function recentMessages(engine: RoundsEngine, chatId: string, { threadId }: Message): Message[] {
   const { store } = engine;
-  const messages = store.messages(chatId, 80, true).filter((message) => visible(engine, message));
+  const messages = readable(engine, chatId, store.messages(chatId, 80, true));
   if (!threadId) return messages.filter((message) => !message.threadId).slice(-RECENT_MESSAGES);
   const thread = messages.filter((message) => message.threadId === threadId || message.id === threadId);
   const recent = thread.slice(-RECENT_MESSAGES);

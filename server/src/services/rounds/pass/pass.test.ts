@@ -89,6 +89,16 @@ describe('who speaks', () => {
     expect(helperRuns()[0]?.prompt).toContain('Wer schreibt das Angebot?');
   });
 
+  it('is chosen by a moderator that reads no message that the vendor has refused', async () => {
+    const { engine, store, chatId, write, helperRuns } = roundScene();
+    store.leaveOutRefused(chatId, [write('Gift').id]);
+    await whenIdle(engine);
+    write('Wer hat Zeit?');
+    await whenIdle(engine);
+    expect(helperRuns().at(-1)?.prompt).toContain('Wer hat Zeit?');
+    expect(helperRuns().at(-1)?.prompt).not.toContain('Gift');
+  });
+
   it("is still the second agent that a person mentioned, after the first one's question was answered", async () => {
     const answers = ['Olga, welche Zahlen?', 'Danke', 'Erledigt'];
     const { engine, store, chatId, write, said, picks } = roundScene(() => answers.shift() ?? '');

@@ -18,6 +18,19 @@ export function visible(engine: Pick<RoundsEngine, 'store'>, message: Message): 
 }
 
 /**
+ * Returns the messages that the moderator and the summary read. A vendor would refuse any prompt that quotes what it has
+ * refused before.
+ */
+export function readable(
+  engine: Pick<RoundsEngine, 'store'>,
+  chatId: string,
+  messages: readonly Message[],
+): Message[] {
+  const refused = engine.store.refusedMessages(chatId);
+  return messages.filter((message) => visible(engine, message) && !refused.includes(message.id));
+}
+
+/**
  * Returns a message or card as text. Mentions are still tokens, and nothing is escaped. The result of a task is
  * shortened to one line unless `isWhole` is set.
  */

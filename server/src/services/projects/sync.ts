@@ -8,7 +8,6 @@
 
 import type { Agent } from '@norv/shared/records/agent';
 import type { Project } from '@norv/shared/records/project';
-import { attempt } from '#db/attempt.ts';
 import { StorageError, skipDuringOutage } from '#db/outage.ts';
 import { id as newId } from '#db/store/core.ts';
 import type { ProjectEntry, ProjectPlace } from '#db/store/projects.ts';
@@ -429,20 +428,19 @@ function announce({ projects, before, updates }: SyncState, removed: readonly Pr
   const ids = new Set(updates.map(({ id }) => id));
   const changed = engine.store.projects().filter(({ id }) => ids.has(id));
   for (const project of changed) engine.emit({ type: 'project.updated', project });
-  for (const update of updates) if ('error' in update && update.isFolderMissing) pauseTasks(engine, update);
+  for (const update of updates) if ('error' in update && update.isFolderMissing) restartTasks(engine, update);
   return changed.map(({ id }) => id);
 }
 
-/** Pauses the tasks in an own folder that is gone. They would create a new, empty one in its place. */
-function pauseTasks(
+/**
+ * Interrupts the tasks in an own folder that is gone, because they would create a new, empty one in its place. Their next
+ * runs go on if it is back by then. Otherwise they can't start, and the chats say why.
+ */
+function restartTasks(
   { store, tasks }: Projects['engine'],
   { id, error }: { id: string; error: string },
 ): void {
-  for (const taskId of store.taskIdsInProject(id).filter((task) => tasks.running(task))) {
-    attempt('Auftrag ohne Ordner anhalten', () =>
-      tasks.pause(taskId, { hint: `${error}. Leg ihn wieder dorthin, danach „Fortsetzen“.` }),
-    );
-  }
+  for (const taskId of store.taskIdsInProject(id)) tasks.restart(taskId, { hint: `${error}.` });
 }
 
 function placeAt(path: string, id = ''): ProjectPlace {

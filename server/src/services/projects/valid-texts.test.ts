@@ -80,10 +80,9 @@ test.each(['is renamed', 'lies on a disk that is not mounted and leaves an empty
     expect(() => projects.writeFile(id, 'MEMORY.md', '- x')).toThrow('ist gerade nicht da');
     const taskId = testTask(store, null, null);
     store.taskIdsInProject = () => [taskId];
-    engine.tasks.running = (task) => task === taskId;
-    const pause = vi.spyOn(engine.tasks, 'pause').mockReturnValue(store.task(taskId) as never);
+    const restart = vi.spyOn(engine.tasks, 'restart');
     projects.sync({ commitAs: null });
-    expect(pause).toHaveBeenCalledWith(taskId, { hint: expect.stringContaining('Ordner fehlt') });
+    expect(restart).toHaveBeenCalledWith(taskId, { hint: expect.stringContaining('Ordner fehlt') });
     expect(projects.protected(join(folder, 'a.txt'))).toContain('ist gerade nicht da');
     expect(engine.projectFolderMissing(id)).toContain('Ordner fehlt');
     expect(projects.externalFolders()).toEqual([]);

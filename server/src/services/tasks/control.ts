@@ -46,6 +46,25 @@ export function pauseTask(engine: TasksEngine, taskId: string, reason?: PauseRea
   return mustTask(engine, taskId);
 }
 
+/**
+ * Begins a run that is under way anew. Does nothing if the task has none, or if that run is being stopped or has
+ * delivered the result.
+ */
+export function restartRun(
+  { tasks }: TasksEngine,
+  taskId: string,
+  reason: PauseReason,
+  prompt: string,
+): void {
+  const run = tasks.state.runs.get(taskId);
+  const hasResult = tasks.state.active.get(taskId)?.context.result === true;
+  if (!run || run.stop.signal.aborted || hasResult) return;
+  attempt('Auftrag neu beginnen', () => {
+    tasks.pause(taskId, reason);
+    tasks.start(taskId, prompt);
+  });
+}
+
 export function cancelTask(engine: TasksEngine, taskId: string, hint = CANCELLED_BY_YOU): Task {
   const { store, tasks, externalBudget } = engine;
   const before = mustTask(engine, taskId);

@@ -49,7 +49,7 @@ import { resumeWaiting } from './machine-waits.ts';
 import * as markers from './markers.ts';
 import { resumeWaitingForModel } from './model-waits.ts';
 import { mountsOf } from './outside-turn.ts';
-import { addWaitingPrompt } from './prompts.ts';
+import { addWaitingPrompt, GO_ON_WHERE_CUT_OFF } from './prompts.ts';
 import { start } from './queue.ts';
 import { dropRoundGrants, restartForRound } from './shared-round.ts';
 import { type ActiveRun, type RunContext, TaskState, type TasksEngine } from './state.ts';
@@ -130,6 +130,11 @@ export class Tasks {
   /** Pauses the task. If a harness is running, the status changes only after the harness has stopped. */
   pause(taskId: string, reason?: PauseReason): Task {
     return control.pauseTask(this.#engine, taskId, reason);
+  }
+
+  /** Begins the task's run anew. See `restartRun`. */
+  restart(taskId: string, reason: PauseReason, prompt = GO_ON_WHERE_CUT_OFF): void {
+    control.restartRun(this.#engine, taskId, reason, prompt);
   }
 
   /** Ends the task for good. People read the hint, by default that they have done it themselves. */

@@ -1,6 +1,5 @@
 /** Adapts the tasks of a round when people besides its creator join or leave. */
 
-import { attempt } from '#db/attempt.ts';
 import type { Engine } from '#engine/index.ts';
 import { removeRoundPictures } from './screen.ts';
 
@@ -22,12 +21,7 @@ export function restartForRound(
   );
   dropRoundGrants(engine, chatId);
   for (const [taskId, run] of [...tasks.state.runs]) {
-    const hasResult = tasks.state.active.get(taskId)?.context.result === true;
-    if (run.chatId !== chatId || run.stop.signal.aborted || hasResult) continue;
-    attempt('Auftrag neu beginnen', () => {
-      tasks.pause(taskId, PAUSE);
-      tasks.start(taskId, RESTART_PROMPT);
-    });
+    if (run.chatId === chatId) tasks.restart(taskId, PAUSE, RESTART_PROMPT);
   }
 }
 

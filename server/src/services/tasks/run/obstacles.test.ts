@@ -181,6 +181,28 @@ test("a run in a project on the daemon's own machine does not wait for the Mac",
   expect(scene.computers.log).toContain(`pin ${agent.id}`);
 });
 
+test("a run whose project's own folder disappears begins anew, and people read why it cannot", async () => {
+  const scene = taskScene();
+  const { engine, store, agent } = scene;
+  const path = join(engine.daemonOptions.dataDir, 'app');
+  mkdirSync(join(path, '.norv'), { recursive: true });
+  const chatId = store.newChat(
+    agent.id,
+    testProject(store, 'prj_a', { location: 'external', path }),
+    'usr_owner',
+  ).id;
+  const id = scene.create({}, chatId);
+  const harness = await scene.harness(0);
+  renameSync(path, `${path}-moved`);
+  engine.projects.sync({ commitAs: null });
+  await engine.tasks.idle();
+  expect(harness.wasCancelled).toBe(true);
+  expect(store.task(id)).toMatchObject({ status: 'blocked', hint: expect.stringMatching(/^Ordner fehlt: /) });
+  expect(store.messages(chatId).at(-1)?.text).toMatch(/^„Hotels“ kann nicht starten: Ordner fehlt: /);
+  expect(scene.ended).toEqual([`blocked ${id}`]);
+  await engine.ownFolders.idle();
+});
+
 test('a run waits until the running computers are adopted before it chooses where to run', async () => {
   const scene = taskScene();
   const { computers } = scene;

@@ -64,6 +64,17 @@ it('an agent without a shell gets pictures, PDFs and the texts of all other file
   expect(engine.store.openCards(null)).toEqual([]);
 });
 
+it('an agent can search a long table from Excel, whose umlauts are in the encoding of Windows', async () => {
+  const { runtime, starts } = standInClaude();
+  const { engine, chat } = await talkingChat({ runtime });
+  const rows = `${'00001;Weiß;48,50\r\n'.repeat(5000)}01900;Müller;1.250,50`;
+  const { id } = await upload(engine, chat.id, 'Häuser.csv', Buffer.from(rows, 'latin1'));
+  engine.sendMessage(chat.id, 'Was schuldet Müller?', [id]);
+  await whenIdle(engine);
+  const [, path = ''] = /mehr davon als Text unter ([^)]*)\)/.exec(starts()[0] ?? '') ?? [];
+  expect(readFileSync(path, 'utf8')).toBe(rows);
+});
+
 it.each(['ended', 'lost'])(
   'an agent still knows the files of earlier messages after its session is %s',
   async (end) => {

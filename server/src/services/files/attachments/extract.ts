@@ -2,13 +2,13 @@ import { basename, dirname } from 'node:path';
 import { errorText } from '@norv/shared/errors';
 import type { Attachment } from '@norv/shared/records/message';
 import { cut } from '@norv/shared/text';
-import { readStored, type StoredFile } from '#base/files/stored-file.ts';
+import { ATTACHMENT_MAX, readStored, type StoredFile } from '#base/files/stored-file.ts';
 import { HttpError } from '#base/http-error.ts';
 import type { Engine } from '#engine/index.ts';
 import { previewKind, TEXT_TIMEOUT_MS } from '#services/preview/job.ts';
 import { previewText } from '#services/preview/text.ts';
 import { isText } from './names.ts';
-import { storedFile } from './read.ts';
+import { readText, storedFile } from './read.ts';
 import { writeAttachment } from './write.ts';
 
 const EXTRACT_MAX = 2_000_000;
@@ -23,15 +23,16 @@ export type Extract =
 const UNKNOWN_FORMAT = { reason: 'Dieses Format kann Norvd nicht lesen.' };
 
 /**
- * Extracts the texts of those files that the agent can't read: saved mails, and without a shell also others, such as
- * Word and Excel files. Each text is also stored beside its file. Returns them by the ids of the attachments.
+ * Extracts the texts of those files that the agent can't read: saved mails, texts in other encodings than UTF-8, and
+ * without a shell also others, such as Word and Excel files. Each text is also stored beside its file. Returns them by
+ * the ids of the attachments.
  */
 export async function extractTexts(
   engine: Pick<Engine, 'config' | 'previews' | 'store'>,
   attachments: readonly Attachment[],
   hasShell: boolean,
 ): Promise<ReadonlyMap<string, Extract>> {
-  const files = attachments.filter((file) => needsExtract(file, hasShell));
+  const files = attachments.filter((file) => needsExtract(engine, file, hasShell));
   return new Map(
     await Promise.all(files.map(async (file) => [file.id, await extract(engine, file)] as const)),
   );
@@ -47,8 +48,9 @@ export function storedExtracts(
   hasShell: boolean,
 ): ReadonlyMap<string, Extract> {
   const extracts = new Map<string, Extract>();
-  for (const { id, name } of attachments.filter((file) => needsExtract(file, hasShell))) {
-    const extract = storedExtract(engine, id) ?? (previewKind(name) ? null : UNKNOWN_FORMAT);
+  for (const { id, name, mime } of attachments.filter((file) => needsExtract(engine, file, hasShell))) {
+    const extract =
+      storedExtract(engine, id) ?? (previewKind(name) || isText(name, mime) ? null : UNKNOWN_FORMAT);
     if (extract) extracts.set(id, extract);
   }
   return extracts;
@@ -64,8 +66,17 @@ export function storedExtract(
   return text && { text: text.toString(), path: file.path };
 }
 
-function needsExtract({ name, mime, kind }: Attachment, hasShell: boolean): boolean {
-  if (kind !== 'file' || mime === 'application/pdf' || isText(name, mime)) return false;
+function needsExtract(
+  engine: Pick<Engine, 'config' | 'store'>,
+  { id, name, mime, kind }: Attachment,
+  hasShell: boolean,
+): boolean {
+  if (kind !== 'file' || mime === 'application/pdf') return false;
+  if (isText(name, mime)) {
+    // Excel saves tables in the encoding of Windows, in which the agent's search for "Müller" finds nothing.
+    const file = storedFile(engine, id);
+    return file !== null && readText(file, EXTRACT_MAX)?.isUtf8 === false;
+  }
   // A shell shows a mail as encoded as it is stored.
   return !hasShell || previewKind(name) === 'mail';
 }
@@ -77,11 +88,12 @@ export function extractPath(path: string): string {
 
 async function extract(
   engine: Pick<Engine, 'config' | 'previews' | 'store'>,
-  { id, name }: Attachment,
+  attachment: Attachment,
 ): Promise<Extract> {
+  const { id, name } = attachment;
   let text: string;
   try {
-    text = cut(previewText(await engine.previews.get(id, TEXT_TIMEOUT_MS)), EXTRACT_MAX);
+    text = await readWhole(engine, attachment);
   } catch (error) {
     if (!(error instanceof HttpError))
       console.warn(`[norvd] Text von ${name} nicht gelesen`, errorText(error));
@@ -97,6 +109,15 @@ async function extract(
     // The text itself is in the prompt.
     return { text, path: null };
   }
+}
+
+async function readWhole(
+  engine: Pick<Engine, 'config' | 'previews' | 'store'>,
+  { id, name, mime }: Attachment,
+): Promise<string> {
+  const file = isText(name, mime) ? storedFile(engine, id) : null;
+  const read = file && readText(file, ATTACHMENT_MAX);
+  return read ? read.text : cut(previewText(await engine.previews.get(id, TEXT_TIMEOUT_MS)), EXTRACT_MAX);
 }
 
 /** The place of a file's extracted text. */

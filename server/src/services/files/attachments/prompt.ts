@@ -1,8 +1,7 @@
 import { sizeText } from '@norv/shared/format';
 import type { Attachment, Message } from '@norv/shared/records/message';
 import { cut } from '@norv/shared/text';
-import { decodeText } from '#base/decode-text.ts';
-import { readStored, type StoredFile, storedSize } from '#base/files/stored-file.ts';
+import { type StoredFile, storedSize } from '#base/files/stored-file.ts';
 import { messageTimeText, preciseClockText } from '#base/time/berlin-time.ts';
 import type { Engine } from '#engine/index.ts';
 import { lines, sections } from '#prompts/text.ts';
@@ -10,7 +9,7 @@ import type { RunAttachment } from '#runtime/adapter.ts';
 import type { Extract } from './extract.ts';
 import { IMAGE_INLINE_MAX, INLINE_TOTAL_MAX, TEXT_INLINE_MAX } from './limits.ts';
 import { isText, saveAs } from './names.ts';
-import { storedFile } from './read.ts';
+import { readText, storedFile } from './read.ts';
 
 export interface PromptOptions {
   /** The run can open files. */
@@ -85,13 +84,13 @@ export function promptText(
     if (direct.includes(id)) {
       return `<file ${about}>(${kind === 'image' ? 'Bild' : 'Dokument'} liegt dieser Nachricht direkt bei)</file>`;
     }
-    const read = file && budget > 0 && isText(name, mime) ? readText(file, budget) : null;
+    const extract = extracts?.get(id);
+    const read = file && !extract && budget > 0 && isText(name, mime) ? readText(file, budget) : null;
     if (read) {
       budget -= read.bytes;
       const more = read.complete ? '' : restHint(isOpenable ? 'vollständig unter path' : REST_IN_TASK);
       return `<file ${about}>\n${sealed(read.text)}${more}\n</file>`;
     }
-    const extract = extracts?.get(id);
     if (extract && 'text' in extract) {
       const shown = cut(extract.text, budget);
       budget -= Buffer.byteLength(shown);
@@ -170,20 +169,4 @@ function voiceMemo({ durationMs, transcript, transcriptHint }: Attachment, about
  */
 function sealed(text: string): string {
   return text.replace(/<\/(?=file|attachments|voice_memo)/gi, '</ ');
-}
-
-/** Reads the beginning of a text file. Null if it cannot be read or is not text. */
-function readText(file: StoredFile, max: number): { text: string; bytes: number; complete: boolean } | null {
-  // Read one byte more to see whether the text is complete.
-  const read = readStored(file, max + 1);
-  if (!read) return null;
-  const bytes = read.subarray(0, max);
-  const complete = read.length <= max;
-  // Excel writes its format "Unicode text" as UTF-16, which begins with these two bytes.
-  const isUtf16 = bytes[0] === 0xff && bytes[1] === 0xfe;
-  if (!isUtf16 && bytes.includes(0)) return null;
-  const text = isUtf16
-    ? new TextDecoder('utf-16le').decode(bytes, { stream: !complete })
-    : decodeText(bytes, !complete);
-  return { text, bytes: bytes.length, complete };
 }

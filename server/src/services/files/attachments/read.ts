@@ -1,4 +1,5 @@
-import type { StoredFile } from '#base/files/stored-file.ts';
+import { charsetOf, decodeText } from '#base/decode-text.ts';
+import { readStored, type StoredFile } from '#base/files/stored-file.ts';
 import { symlinkOnPath } from '#base/safe-fs/index.ts';
 import type { Engine } from '#engine/index.ts';
 
@@ -14,4 +15,24 @@ export function storedFile(
   if (path === null) return null;
   const anchor = config.workAnchor(path)?.folder ?? null;
   return anchor !== null && symlinkOnPath(path, anchor) ? null : { path, anchor };
+}
+
+/** Reads the beginning of a text file. Null if it cannot be read or is not text. */
+export function readText(
+  file: StoredFile,
+  max: number,
+): { text: string; bytes: number; complete: boolean; isUtf8: boolean } | null {
+  // Read one byte more to see whether the text is complete.
+  const read = readStored(file, max + 1);
+  if (!read) return null;
+  const bytes = read.subarray(0, max);
+  const complete = read.length <= max;
+  // Excel writes its format "Unicode text" as UTF-16, which begins with these two bytes.
+  const isUtf16 = bytes[0] === 0xff && bytes[1] === 0xfe;
+  if (!isUtf16 && bytes.includes(0)) return null;
+  const text = isUtf16
+    ? new TextDecoder('utf-16le').decode(bytes, { stream: !complete })
+    : decodeText(bytes, !complete);
+  const isUtf8 = !isUtf16 && charsetOf(bytes, !complete) === 'utf-8';
+  return { text, bytes: bytes.length, complete, isUtf8 };
 }

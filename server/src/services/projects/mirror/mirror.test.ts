@@ -599,7 +599,7 @@ test('an agent that answers in a chat reads what a colleague has just changed on
   expect([mirrorHas('kosten.csv'), seen[0], mirror.answer(ID)?.isCurrent]).toEqual(['12', false, true]);
   // A changed text would be sent with each message, together with all other instructions.
   const { text = '' } = engine.projects.context(ID, engine.store.principalOf(chat.id)) ?? {};
-  expect(text).toMatch(/Der Spiegel ist abgeglichen\./);
+  expect(text).toMatch(/Der Spiegel ist abgeglichen\. Leere Ordner von dort fehlen im Spiegel,/);
   expect(text).not.toMatch(/\d:\d\d/);
 });
 

@@ -228,6 +228,12 @@ test.each<[input: ActionInput, typed: Record<string, string>, unchanged: string]
   [{ netto: { betrag: 300 }, brutto: { betrag: 357 } }, { netto: '{"betrag":200}' }, 'Betrag 357'],
   [{ zeilen: '[{"menge":3}]', summe: 357 }, { zeilen: '[{"menge":2}]' }, 'Summe 357'],
   [{ betrag: null, summe: 357, waehrung: 'EUR' }, { betrag: '300' }, 'Summe 357 €'],
+  [
+    { betrag: 1250, text: 'Kehrung am 3. Mai\nBetrag: 1.250,00 €' },
+    { betrag: '1.150' },
+    'Text 3. Mai, Text 1.250,00 €',
+  ],
+  [{ betrag: 1250, text: 'Für 1.250 €' }, { text: 'Für 1.150 €' }, 'Betrag 1.250'],
   // Words change no number, and one number alone needs no second look.
   [{ payee: 'Huth', amount: 950 }, { payee: 'Krause' }, ''],
   [{ payee: 'Huth', amount: 950, customer_id: 4711 }, { amount: '900' }, ''],

@@ -188,15 +188,24 @@ function withoutCommonRows(input: ActionInput, other: ActionInput): ActionInput 
   return Object.fromEntries(entries);
 }
 
-/** The numbers, days and times with the labels of their fields, also those in words such as "3 Nächte". Totals come first. */
+/** The sums, days and times in a text, such as "1.250,00 €", "3. Mai" and "9 Uhr". */
+const IN_TEXT =
+  /\d[\d.]{0,12},\d\d(?:\s?€)?|\d[\d.]{0,12}\s?(?:€|(?:EUR|Euro)\b)|\d\d?\.\s?(?:\d\d?\.(?:\d{2,4})?|(?:Jan|Feb|Mär|Apr|Mai|Jun|Jul|Aug|Sep|Okt|Nov|Dez)\p{L}*)|\d\d?(?::\d\d|\s?Uhr)/gu;
+
+/**
+ * The numbers, days and times with the labels of their fields, also those in words such as "3 Nächte" and in longer
+ * texts. Totals come first.
+ */
 function quantitiesIn(input: ActionInput, unitOf: QuoteOptions['unitOf']): string[] {
   const values = Object.entries(input).map(([name, value]) => [name, withoutJsonText(value)]);
   const depth = ({ name }: Quote) => name.split(' ').length;
-  return quotesOf(Object.fromEntries(values), { lists: 'whole', unitOf })
-    .filter(({ kind, value }) => kind === 'day' || kind === 'time' || /^\P{L}*\d/u.test(value))
+  return quotesOf(Object.fromEntries(values), { lists: 'whole', isAnyLength: true, unitOf })
     .filter(({ kind }) => kind !== 'id' && kind !== 'address')
     .sort((one, other) => depth(one) - depth(other))
-    .map(({ label, value }) => `${label} ${value}`);
+    .flatMap(({ kind, label, value }) => {
+      const isQuantity = kind === 'day' || kind === 'time' || /^\P{L}*\d.{0,60}$/u.test(value);
+      return (isQuantity ? [value] : (value.match(IN_TEXT) ?? [])).map((found) => `${label} ${found}`);
+    });
 }
 
 /** Models also send objects and lists as JSON text. */

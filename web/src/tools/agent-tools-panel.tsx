@@ -18,7 +18,7 @@ import { DashedNote, SKILL_PLACE, SKILL_TRUST_INFO, SkillScopeBadge } from '../w
 import { toastError } from '../widgets/toast-error.ts';
 import { SharedBadge } from './apps/badges.tsx';
 
-type PanelAgent = Pick<Agent, 'id' | 'name' | 'level'>;
+type PanelAgent = Pick<Agent, 'id' | 'name' | 'level' | 'visibility'>;
 
 /** Settings for the apps that an agent may use and the skills that it loads. Each change is saved immediately. */
 export function AgentToolsPanel({ agent }: { agent: PanelAgent }) {
@@ -82,7 +82,9 @@ interface CardProps {
 
 function AppsCard({ agent, tools, changes, connections }: CardProps & { connections: Connection[] }) {
   const isOwner = useIsOwner();
-  const { id: agentId, name, level } = agent;
+  const { id: agentId, name, level, visibility } = agent;
+  // The owner doesn't see a member's private agent.
+  const condition = visibility === 'private' ? ', wenn der Agent nicht mehr privat ist' : '';
   const chosen = changes.applyTo(tools);
   const openCatalog = () => navigate({ section: 'tools', id: 'apps' });
   return (
@@ -91,7 +93,7 @@ function AppsCard({ agent, tools, changes, connections }: CardProps & { connecti
       description={
         isOwner
           ? `Jede Aktion mit Wirkung prüft die Freigabe-Engine nach der Stufe ${ofAgent(name)} (${level}). Geld, Löschen und Ähnliches fragt immer.`
-          : `Deine Verbindungen schaltest du selbst frei — ${theAgent(name)} nutzt sie nur in deinen Aufträgen und Chats. Verbindungen für alle schaltet der Besitzer frei.`
+          : `Deine Verbindungen schaltest du selbst frei — ${theAgent(name)} nutzt sie nur in deinen Aufträgen und Chats. Verbindungen für alle schaltet der Besitzer frei${condition}.`
       }
       action={
         <Button size="sm" onClick={openCatalog}>

@@ -90,7 +90,9 @@ export function request(
   const enabled =
     connection &&
     alreadyEnabled(engine, connection, principal, scopeOf(connection, agent.id), scope, location);
-  const answer = enabled ? enabled + otherAccountsText(match) : refusal(found, name, person, principal);
+  const answer = enabled
+    ? enabled + otherAccountsText(match)
+    : refusal(found, name, person, principal, agent);
   if (answer) return { card: null, message: answer, name };
 
   // A grant continues only the task or chat of its own card, so another one's card is never reused.
@@ -158,6 +160,7 @@ function refusal(
   name: string,
   person: string,
   principal: string,
+  { visibility }: Agent,
 ): string | null {
   if (app && !app.available) {
     return `${name} lässt sich gerade nicht aus Norvd verbinden (${app.reason || 'nicht verfügbar'}). Sag dem Nutzer das kurz und arbeite ohne ${name} weiter.`;
@@ -169,7 +172,9 @@ function refusal(
     return `In Runden mit weiteren Menschen gibt es nur Apps, die der Besitzer für alle ${granted} — die Konten Einzelner sähe die ganze Runde. ${goOn}`;
   }
   if (connection && !connection.userId && !isOwner(person)) {
-    return `${name} ist für alle verbunden, freischalten kann es nur der Besitzer (oder der Nutzer verbindet unter Werkzeuge → Apps ein eigenes Konto). ${goOn}`;
+    // The owner doesn't see a member's private agent.
+    const condition = visibility === 'private' ? ', wenn du nicht mehr privat bist' : '';
+    return `${name} ist für alle verbunden, freischalten kann es nur der Besitzer${condition} (oder der Nutzer verbindet unter Werkzeuge → Apps ein eigenes Konto). ${goOn}`;
   }
   return null;
 }

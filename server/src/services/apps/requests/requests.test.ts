@@ -145,7 +145,9 @@ test('members and rounds are told when only the owner can enable an app', async 
   expect(() => grant(hidden?.id ?? '', { connectionId })).toThrow('Verbindung nicht gefunden');
 
   apps.setShared(connectionId, true, OWNER_ID);
-  expect(ask('Lager', { chatId }).message).toMatch(/^Lager ist für alle verbunden/);
+  expect(ask('Lager', { chatId }).message).toMatch(/^Lager ist für alle verbunden, .* der Besitzer \(/);
+  agent.visibility = 'private';
+  expect(ask('Lager', { chatId }).message).toContain('der Besitzer, wenn du nicht mehr privat bist');
   expect(() => grant(hidden?.id ?? '', { connectionId }, mia)).toThrow('verwaltet der Besitzer');
 
   const own = account('Linear');

@@ -98,6 +98,18 @@ test('deleting a fact keeps its chain connected and removes its chunk', async ()
   expect(memory.fact(third!.id)).toBeNull();
 });
 
+test('a forgotten fact leaves neither earlier versions nor copies behind', () => {
+  const { engine, store, memory, add, mia } = withPeople();
+  const { agent } = testAgent(store);
+  const first = add(COLOGNE, mia);
+  add(COLOGNE, mia, { scope: 'agent', agentId: agent.id });
+  const { added } = memory.markWrong(first.id, 'Die Firma sitzt in Bonn.');
+  const facts = () => listFacts(engine, { userId: mia, withOld: true });
+  expect(facts()).toHaveLength(4);
+  memory.forget(added!.id);
+  expect(facts()).toEqual([]);
+});
+
 test('facts from a transaction that was rolled back are not found', async () => {
   const { store, add, find, events } = withPeople();
   expect(() =>

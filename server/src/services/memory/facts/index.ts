@@ -164,7 +164,9 @@ export class Facts {
         if (text) this.#correct(other, text);
         else this.#supersede(other.id, null);
       }
-      this.#endEqual(fact, successor?.id ?? null);
+      for (const { id } of this.#equalHere(fact)) {
+        if (id !== successor?.id) this.#supersede(id, successor?.id ?? null);
+      }
       this.changed();
       return successor;
     });
@@ -300,7 +302,10 @@ export class Facts {
     });
   }
 
-  /** Deletes a fact, and the lines of memory files that say the same. */
+  /**
+   * Deletes a fact, and the lines of memory files that say the same. Unless it was already replaced, its copies and all
+   * earlier versions go with it.
+   */
   forget(factId: string): FactEnd & { ok: true } {
     const { store } = this.#engine;
     const fact = mustFact(store, factId);
@@ -310,9 +315,8 @@ export class Facts {
       : [fact, ...others].flatMap((equal) => filesWithLine(this.#engine, equal));
     for (const file of files) file.check();
     store.transaction(() => {
-      this.#delete(fact);
-      if (!fact.validUntil) this.#endEqual(fact, null);
-      for (const { id } of others) this.#supersede(id, null);
+      if (fact.validUntil) this.#delete(fact);
+      else for (const equal of [fact, ...this.#equalHere(fact), ...others]) this.#deleteVersions(equal);
       store.audit('human', 'memory.forgotten', factId, {});
       this.changed();
     });
@@ -464,12 +468,11 @@ export class Facts {
     return id === undefined ? null : readFact(store, id);
   }
 
-  /** Ends the other facts of the same people that say the same. */
-  #endEqual(fact: MemoryEntry, successor: string | null): void {
-    if (fact.kind === 'lesson') return;
-    for (const { id, text } of factsAt(this.#engine, placeOf(this.#engine, fact))) {
-      if (id !== fact.id && id !== successor && isSameFact(text, fact.text)) this.#supersede(id, successor);
-    }
+  /** The other facts of the same people that say the same. */
+  #equalHere(fact: MemoryEntry): MemoryEntry[] {
+    if (fact.kind === 'lesson') return [];
+    const facts = factsAt(this.#engine, placeOf(this.#engine, fact));
+    return facts.filter(({ id, text }) => id !== fact.id && isSameFact(text, fact.text));
   }
 
   #leftOver(fact: MemoryEntry, done: string): FactEnd {
@@ -500,6 +503,13 @@ export class Facts {
     const sql = 'UPDATE memory_entries SET valid_until = ?, replaced_by = ? WHERE id = ?';
     statement(this.#engine.store.db, sql).run(until, replacedBy, factId);
     this.#changeChunks(factId, { valid: until === null });
+  }
+
+  /** Deletes a fact with all that it superseded, except for facts of other people. */
+  #deleteVersions(fact: MemoryEntry): void {
+    const before = selectFacts(this.#engine.store, 'WHERE replaced_by = ?', fact.id);
+    this.#delete(fact);
+    for (const earlier of before) if (earlier.userId === fact.userId) this.#deleteVersions(earlier);
   }
 
   #delete(fact: MemoryEntry): void {

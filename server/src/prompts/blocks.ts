@@ -270,6 +270,7 @@ function taskLocation(
     return sentences(
       `Du arbeitest im eigenen Ordner des Nutzers ${folder} (z. B. ein Code-Repo).`,
       KEEP_STRUCTURE,
+      'Dateien über 50 MB (Aufnahmen, Videos) überschreibst du nie direkt, sonst ist die Fassung davor verloren: Schreib das Ergebnis in eine neue Datei und benenne sie dann um.',
       'Norvd committet hier nichts, git gehört dem Nutzer.',
       'Das Git-Repo darin liest du nur; für eigene Commits klonst du es in deinen Laufordner.',
       runDir &&

@@ -8,6 +8,7 @@ import { copyFile } from 'node:fs/promises';
 import { basename, dirname, extname, join } from 'node:path';
 import { tryTo } from '#base/safe-fs/handles.ts';
 import { statusOf } from '#base/safe-fs/index.ts';
+import { TRANSFER_MAX_BYTES } from '../folders/index.ts';
 import { committedFiles } from './device-git.ts';
 import { fileHash } from './mirror-files.ts';
 
@@ -77,7 +78,8 @@ export class KeptVersions {
       mkdirSync(dirname(target), { recursive: true, mode: 0o700 });
       try {
         await copyFile(source, target, constants.COPYFILE_EXCL | constants.COPYFILE_FICLONE);
-        if ((await fileHash(this.place, copy)) === hash) return target;
+        // Such a large file's hash is that of its place, not of its content.
+        if (Number(size) > TRANSFER_MAX_BYTES || (await fileHash(this.place, copy)) === hash) return target;
         throw new Error('Die Datei hat sich beim Aufheben geändert.');
       } catch (error) {
         rmSync(target, { force: true });

@@ -3,16 +3,18 @@
  *
  * A copy has the path and the time of its file, so a file that differs in size or time has changed since. Files that
  * git has are not copied, nor ignored folders that programs fill, nor anything above the limits. Beyond these, the files
- * that people changed last count, and half of the room is for documents.
+ * that people changed last count, and half of the room is for documents. All others, such as recordings, get a second
+ * name while a run works (`hold`).
  */
 
-import { closeSync, constants, fstatSync, mkdirSync, renameSync, utimesSync } from 'node:fs';
+import { closeSync, constants, fstatSync, linkSync, mkdirSync, renameSync, utimesSync } from 'node:fs';
 import { copyFile, rm } from 'node:fs/promises';
 import { dirname, join, relative } from 'node:path';
 import { errorText } from '@norv/shared/errors';
 import { Slices } from '#base/async/slices.ts';
 import { spareBytes } from '#base/files/free-space.ts';
-import { anchoredCopy, handlePath } from '#base/safe-fs/handles.ts';
+import { anchoredCopy, handlePath, tryTo } from '#base/safe-fs/handles.ts';
+import { statusOf, symlinkOnPath } from '#base/safe-fs/index.ts';
 import type { KeptVersions } from '#services/node/project-folders/kept-versions.ts';
 import {
   fileHash,
@@ -71,6 +73,8 @@ export class FolderCopies {
   readonly #files: string;
   readonly #maxBytes: number;
   #copies = new Map<string, FileState>();
+  /** The files that have no copy, because they are too large or too many. */
+  #uncopied: Files = new Map();
   /** The files whose versions people have read of, each with the day's folder of kept versions. */
   readonly #told = new Set<string>();
 
@@ -110,7 +114,7 @@ export class FolderCopies {
     for (const [path, copy] of this.#copies) {
       // A file that git has or ignores now, or that lies behind the end of a long list, is still there.
       const now = found.get(path) ?? stateOf(this.folder, path);
-      if (isSame(now, copy)) continue;
+      if (isSame(now, copy) || Number(statusOf(join(this.#files, path))?.nlink) > 1) continue;
       const isProgramsOwn = IN_HIDDEN_FOLDER.test(path);
       const isDraft = areDrafts || (now !== undefined && (copy.isAgents === true || isProgramsOwn));
       // People read only once a day of a file that agents change after each turn. They have to, because a person may
@@ -146,6 +150,14 @@ export class FolderCopies {
    */
   async update(found: Files, isAgents = false): Promise<void> {
     const wanted = this.#choose(found);
+    const uncopied = [...found].filter(([path, { size }]) => size > 0 && !wanted.has(path));
+    const known = this.#uncopied;
+    this.#uncopied = new Map(
+      uncopied.map(([path, file]) => {
+        const last = known.get(path);
+        return [path, last && isSame(last, file) ? last : { ...file, isAgents }];
+      }),
+    );
     for (const [path, { time }] of this.#copies) {
       if (time === WAITING) wanted.delete(path);
       else if (!wanted.has(path)) await this.#remove(path);
@@ -159,11 +171,30 @@ export class FolderCopies {
   }
 
   /**
+   * Call when a run begins to work. Until the next update, each file without a copy has a second name here. That takes no
+   * room, and the content outlives a deletion or a replacement, but no change within the file. Another disk has none.
+   */
+  async hold(): Promise<void> {
+    const slices = new Slices();
+    for (const [path, file] of this.#uncopied) {
+      const [source, held] = [join(this.folder, path), join(this.#files, path)];
+      tryTo(() => {
+        if (symlinkOnPath(source, this.folder) || !isSame(stateOf(this.folder, path), file)) return;
+        mkdirSync(dirname(held), { recursive: true });
+        linkSync(source, held);
+        this.#copies.set(path, file);
+      });
+      await slices.pause();
+    }
+  }
+
+  /**
    * Returns the files that get a copy, and those first that were changed last. If not all have room, half of it is for
    * documents: the photos of one year would otherwise take the place of all older contracts and templates.
    */
   #choose(found: Files): Map<string, FileState> {
-    const used = [...this.#copies.values()].reduce((sum, { size }) => sum + size, 0);
+    const copies = [...this.#copies].filter(([path]) => !this.#uncopied.has(path));
+    const used = copies.reduce((sum, [, { size }]) => sum + size, 0);
     const room = Math.min(this.#maxBytes, (used + spareBytes(this.#home)) / 2);
     const files = [...found].filter(([, { size }]) => size > 0 && size <= FILE_MAX_BYTES);
     files.sort(([, a], [, b]) => b.time - a.time);

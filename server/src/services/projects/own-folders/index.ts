@@ -156,10 +156,11 @@ export class OwnFolders {
       if (!folders.has(projectId)) return;
       this.#store(projectId, { ...state, runs: [...runs, run] });
       this.#copyDrafts(projectId);
+      return this.#copies.get(projectId)?.hold();
     };
     const ready = hasBegun ? Promise.resolve() : withTimeout(WAIT_MS, this.#refresh(projectId)).then(begin);
     folders.set(projectId, ready);
-    if (hasBegun) begin();
+    if (hasBegun) void begin();
     return ready;
   }
 
@@ -220,7 +221,7 @@ export class OwnFolders {
       const state = this.#state(projectId);
       const working = state.runs.filter(({ runId }) => this.#working.get(runId)?.has(projectId));
       if (working.length < state.runs.length) this.#store(projectId, { ...state, runs: working });
-      if (working.length > 0) return;
+      if (working.length > 0) return await copies.hold();
       this.#drafts.delete(projectId);
       await rm(join(this.#home, projectId, DRAFTS_DIR), { recursive: true, force: true });
     };

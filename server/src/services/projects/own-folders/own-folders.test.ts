@@ -7,6 +7,7 @@ import {
   readFileSync,
   renameSync,
   rmSync,
+  statSync,
   truncateSync,
   utimesSync,
   writeFileSync,
@@ -359,6 +360,33 @@ test('above the limit, newer photos do not take the place of an old contract', a
   const copies = new FolderCopies(folder, copiesHome, 2 * photo.length);
   await copies.update((await copies.list()) ?? new Map());
   expect(readdirSync(join(copiesHome, 'files')).sort()).toEqual([expect.any(String), 'contract.txt']);
+});
+
+test('recordings that are too large for a copy outlive their deletion and replacement', async () => {
+  const sizes = {
+    'concert.wav': 257 * 1024 ** 2,
+    'moved.wav': 51 * 1024 ** 2,
+    'rehearsal.wav': 51 * 1024 ** 2,
+  };
+  const { folder, write, work, lines, copiesHome } = ownFolder({});
+  for (const [name, size] of Object.entries(sizes)) {
+    write(name, name);
+    truncateSync(join(folder, name), size);
+  }
+  await work(() => {
+    rmSync(join(folder, 'concert.wav'));
+    renameSync(join(folder, 'moved.wav'), join(folder, 'Advent.wav'));
+    write('cut.wav', 'cut');
+    renameSync(join(folder, 'cut.wav'), join(folder, 'rehearsal.wav'));
+  });
+  const [line = ''] = lines();
+  const [, place = '', names = ''] = /^2 ersetzte Fassungen .* in (.*): (.*?)\. /.exec(line) ?? [];
+  expect(names.split(', ').sort()).toEqual(['concert.wav', 'rehearsal.wav']);
+  for (const name of ['concert.wav', 'rehearsal.wav'] as const) {
+    expect(statSync(join(place, name)).size).toBe(sizes[name]);
+  }
+  // Afterwards, nothing here takes the room of files that a person deletes.
+  expect(readdirSync(join(copiesHome, 'files'))).toEqual(['rehearsal.wav']);
 });
 
 test('a replaced version without room waits for it, and the chat says so once', async () => {

@@ -256,6 +256,8 @@ export interface SyncResult {
   removed: string[];
   /** Paths that both sides had changed, and the `unkept` ones. */
   conflicts: string[];
+  /** Those of the `conflicts` that an agent has deleted, or moved to another place, which has the earlier version. */
+  movedAway?: string[];
   /** Whether the device has another folder than in the last sync, perhaps from a backup with older versions. */
   isOtherFolder?: boolean;
   /** Files that the device has left as they were, because it had no room to keep their earlier versions. */

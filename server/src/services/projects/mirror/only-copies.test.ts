@@ -490,6 +490,18 @@ test('after a conflict, agents read that the person’s version counts, and the 
   }
 });
 
+test('a chat reads that a contract lacks the person’s changes where an agent has moved it meanwhile', async () => {
+  const { app, sync, mirror, inMirror, onDevice } = mirrored({ 'Entwurf.docx': '300.000 €' });
+  await sync();
+  mkdirSync(join(inMirror, 'Fertig'));
+  renameSync(join(inMirror, 'Entwurf.docx'), join(inMirror, 'Fertig/Vertrag.docx'));
+  writeFiles(app, { 'Entwurf.docx': '305.000 €' });
+  expect(await mirror.afterRun(ID)).toMatch(
+    /^1 Datei in MacBook zurückgeschrieben · Vom Agenten verschoben .*: Entwurf\.docx\. Deine Fassung bleibt, wo sie war\. .* fehlt am neuen Ort deine Änderung\.$/,
+  );
+  expect([onDevice('Entwurf.docx'), onDevice('Fertig/Vertrag.docx')]).toEqual(['305.000 €', '300.000 €']);
+});
+
 test('a laptop that was restored from its backup does not take newer work away from the server', async () => {
   const { app, sync, inMirror, onDevice, engine } = mirrored({ 'angebot.txt': 'v0' });
   await sync();

@@ -9,6 +9,8 @@ import { shortTimeText } from '#base/time/berlin-time.ts';
 export const IF_RENAMED =
   '. Wurde er umbenannt oder verschoben, wähl ihn beim Anlegen eines Projekts neu: Chats und Aufträge bleiben.';
 
+const IF_MOVED = 'Hat ein Agent eine davon verschoben, fehlt am neuen Ort, was auf dem Gerät geändert wurde.';
+
 const MAKE_ROOM = 'Schaffe Platz auf der Platte oder lösche ältere Fassungen in „ersetzte-dateien“.';
 
 /** Says which files a sync would delete, and where. */
@@ -77,7 +79,18 @@ export function waitingPutAside(device: string, ref: string): string {
 /** Returns a text that says where a run's changes are now. Null when there were none. */
 export function writtenBack(
   device: string,
-  { offline, error, pushed, removed, unkept = [], kept, setAside, switched, ...result }: SyncResult,
+  {
+    offline,
+    error,
+    pushed,
+    removed,
+    unkept = [],
+    movedAway = [],
+    kept,
+    setAside,
+    switched,
+    ...result
+  }: SyncResult,
   { waiting, refused }: MirrorAnswer,
   staying: readonly string[],
 ): string | null {
@@ -92,7 +105,13 @@ export function writtenBack(
   if (removed.length > 0) {
     parts.push(`${counted(removed.length, 'Datei', 'Dateien')} auf ${device} gelöscht: ${listed(removed)}`);
   }
-  const conflicts = result.conflicts.filter((path) => !unkept.includes(path));
+  const moved = movedAway.filter((path) => !unkept.includes(path));
+  if (moved.length > 0) {
+    parts.push(
+      `Vom Agenten verschoben oder gelöscht, während du daran gearbeitet hast: ${listed(moved)}. Deine Fassung bleibt, wo sie war. Hat er sie verschoben, fehlt am neuen Ort deine Änderung`,
+    );
+  }
+  const conflicts = result.conflicts.filter((path) => ![...unkept, ...moved].includes(path));
   if (conflicts.length > 0) {
     const count = counted(conflicts.length, 'Konflikt', 'Konflikte');
     const versions = result.isOtherFolder
@@ -122,12 +141,12 @@ export function writtenBack(
 
 /** Tells agents that the project has the person's versions of these files, and not those that an agent has written. */
 export function conflictsForAgent(device: string, paths: readonly string[]): string {
-  return `Nicht auf ${device} übernommen, obwohl von einem Agenten geändert oder gelöscht: ${listed(paths)}. Im Projekt gilt jetzt der Stand von ${device}, ohne die Änderungen des Agenten. Was er geschrieben hat, liegt auf ${device} daneben, mit der Endung .conflict-norv. Sieh nach, was in den Dateien steht, bevor du sie benutzt oder verschickst.`;
+  return `Nicht auf ${device} übernommen, obwohl von einem Agenten geändert oder gelöscht: ${listed(paths)}. Im Projekt gilt jetzt der Stand von ${device}, ohne die Änderungen des Agenten. Was er geschrieben hat, liegt auf ${device} daneben, mit der Endung .conflict-norv. ${IF_MOVED} Sieh nach, was in den Dateien steht, bevor du sie benutzt oder verschickst.`;
 }
 
 /** Tells people and agents that both the person's folder and the server have versions of these files. */
 export function otherVersions(project: string | null, device: string, paths: readonly string[]): string {
-  return `Auf ${device} liegen im Ordner von „${project}“ andere Fassungen als auf dem Server: ${listed(paths)}. Die im Ordner gelten jetzt, auch für die Agenten. Die vom Server liegen mit der Endung .conflict-norv daneben (zum Öffnen umbenennen, etwa in „Angebot 2.docx“). Nach einem eingespielten Backup oder auf einem neuen Gerät sind sie meist neuer.`;
+  return `Auf ${device} liegen im Ordner von „${project}“ andere Fassungen als auf dem Server: ${listed(paths)}. Die im Ordner gelten jetzt, auch für die Agenten. Die vom Server liegen mit der Endung .conflict-norv daneben (zum Öffnen umbenennen, etwa in „Angebot 2.docx“). Nach einem eingespielten Backup oder auf einem neuen Gerät sind sie meist neuer. ${IF_MOVED}`;
 }
 
 /** Tells a person that agents have replaced or deleted files in their folder today. */

@@ -185,6 +185,7 @@ export async function syncWithDevice(
   const isBehind = changedPaths(after.files, base).some((path) => !rejected.has(path));
   await slices.pause();
   result.conflicts = [...transfer.conflicts];
+  result.movedAway = result.conflicts.filter((path) => !local.has(path));
   return {
     ...state,
     syncedAt: new Date().toISOString(),

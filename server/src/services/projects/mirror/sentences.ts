@@ -171,6 +171,11 @@ export function stillOpenText(paths: readonly string[]): string {
   return `Noch in einem Programm geöffnet: ${listed(paths)}. Was der Agent daran geändert hat, siehst du dort erst, wenn du neu öffnest. Tu das, bevor du speicherst oder etwas verschickst.`;
 }
 
+/** Says that the earlier content of files is gone. */
+export function lostText(paths: readonly string[]): string {
+  return `Ersetzt oder gelöscht, ohne dass die Fassung davor aufgehoben ist: ${listed(paths)}. Brauchst du sie noch, hol sie aus deinem Backup.`;
+}
+
 /** Says that replaced versions could not be kept yet. */
 export function noRoomText(paths: readonly string[]): string {
   const versions = counted(paths.length, 'ersetzte Fassung', 'ersetzte Fassungen');

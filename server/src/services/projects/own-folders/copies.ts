@@ -63,6 +63,8 @@ export interface Replaced {
   removed: string[];
   /** The files whose copies now wait for room. */
   waiting: string[];
+  /** The replaced and deleted files whose earlier content exists nowhere any more. */
+  lost: string[];
   /** The replaced files that an office program has open. It still shows the earlier content. */
   open: string[];
 }
@@ -109,7 +111,7 @@ export class FolderCopies {
    */
   async keepReplaced(found: Files, versions: KeptVersions, areDrafts = false): Promise<Replaced> {
     await this.#load();
-    const result: Replaced = { kept: [], removed: [], waiting: [], open: [] };
+    const result: Replaced = { kept: [], removed: [], waiting: [], lost: [], open: [] };
     const byState = new Map([...found].map(([path, file]) => [stateKey(file), path]));
     for (const [path, copy] of this.#copies) {
       // A file that git has or ignores now, or that lies behind the end of a long list, is still there.
@@ -140,6 +142,15 @@ export class FolderCopies {
         this.#copies.set(path, { ...copy, time: WAITING });
         setTime(join(this.#files, path), WAITING);
       }
+    }
+    for (const [path, file] of this.#uncopied) {
+      const now = found.get(path) ?? stateOf(this.folder, path);
+      const isKept = [OUTDATED, WAITING].includes(this.#copies.get(path)?.time ?? file.time);
+      const line = join(versions.place, path);
+      if (isKept || file.isAgents || isSame(now, file) || byState.has(stateKey(file)) || this.#told.has(line))
+        continue;
+      this.#told.add(line);
+      result.lost.push(path);
     }
     return result;
   }

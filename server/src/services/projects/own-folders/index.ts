@@ -28,7 +28,7 @@ import { sentences } from '#prompts/text.ts';
 import { tellPerson } from '#services/announce.ts';
 import { KeptVersions, removeKeptVersions } from '#services/node/project-folders/kept-versions.ts';
 import { SAME_TIME_MS } from '#services/node/project-folders/mirror-files.ts';
-import { keptText, noRoomText, replacedInFolder, stillOpenText } from '../mirror/sentences.ts';
+import { keptText, lostText, noRoomText, replacedInFolder, stillOpenText } from '../mirror/sentences.ts';
 import { isOnDevice } from '../paths.ts';
 import { FolderCopies, type Replaced } from './copies.ts';
 
@@ -250,14 +250,16 @@ export class OwnFolders {
     place: ProjectPlace,
     runs: readonly WorkingRun[],
     folder: string,
-    { kept, removed, waiting, open }: Replaced,
+    { kept, removed, waiting, lost, open }: Replaced,
   ): void {
     const { store } = this.#engine;
-    if (kept.length + waiting.length + open.length === 0) return;
+    if (kept.length + waiting.length + lost.length + open.length === 0) return;
     const machine = `dem ${machineName()}`;
     const versions = { folder, paths: kept };
     const text = sentences(
-      kept.length > 0 && `${keptText(machine, versions)}. ${OR_BY_A_PERSON}`,
+      kept.length > 0 && `${keptText(machine, versions)}.`,
+      lost.length > 0 && lostText(lost),
+      kept.length + lost.length > 0 && OR_BY_A_PERSON,
       waiting.length > 0 && noRoomText(waiting),
       open.length > 0 && stillOpenText(open),
     );
@@ -272,8 +274,10 @@ export class OwnFolders {
       store.afterCommit(() => this.#engine.emitMessage(message, true));
     }
     const state = this.#state(place.id);
-    if (ownerReads || kept.length === 0 || folder === state.toldOf) return;
     const name = store.projectName(place.id);
+    if (!ownerReads && lost.length > 0)
+      tellPerson(this.#engine, OWNER_ID, sentences(`Projekt „${name}“:`, lostText(lost), OR_BY_A_PERSON));
+    if (ownerReads || kept.length === 0 || folder === state.toldOf) return;
     const told = sentences(replacedInFolder(name, machine, removed, versions), OR_BY_A_PERSON);
     tellPerson(this.#engine, OWNER_ID, told);
     this.#store(place.id, { ...state, toldOf: folder });

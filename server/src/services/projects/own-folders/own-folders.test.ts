@@ -367,6 +367,7 @@ test('recordings that are too large for a copy outlive their deletion and replac
     'concert.wav': 257 * 1024 ** 2,
     'moved.wav': 51 * 1024 ** 2,
     'rehearsal.wav': 51 * 1024 ** 2,
+    'overwritten.wav': 52 * 1024 ** 2,
   };
   const { folder, write, work, lines, copiesHome } = ownFolder({});
   for (const [name, size] of Object.entries(sizes)) {
@@ -378,15 +379,17 @@ test('recordings that are too large for a copy outlive their deletion and replac
     renameSync(join(folder, 'moved.wav'), join(folder, 'Advent.wav'));
     write('cut.wav', 'cut');
     renameSync(join(folder, 'cut.wav'), join(folder, 'rehearsal.wav'));
+    write('overwritten.wav', 'noise');
   });
   const [line = ''] = lines();
-  const [, place = '', names = ''] = /^2 ersetzte Fassungen .* in (.*): (.*?)\. /.exec(line) ?? [];
+  const [, place = '', names = ''] = /^2 ersetzte Fassungen .* in ([^:]*): (.*?)\. /.exec(line) ?? [];
   expect(names.split(', ').sort()).toEqual(['concert.wav', 'rehearsal.wav']);
   for (const name of ['concert.wav', 'rehearsal.wav'] as const) {
     expect(statSync(join(place, name)).size).toBe(sizes[name]);
   }
+  expect(line).toContain('ohne dass die Fassung davor aufgehoben ist: overwritten.wav.');
   // Afterwards, nothing here takes the room of files that a person deletes.
-  expect(readdirSync(join(copiesHome, 'files'))).toEqual(['rehearsal.wav']);
+  expect(readdirSync(join(copiesHome, 'files')).sort()).toEqual(['overwritten.wav', 'rehearsal.wav']);
 });
 
 test('a replaced version without room waits for it, and the chat says so once', async () => {

@@ -130,6 +130,20 @@ test('a chat opened without a daemon says so, and shows its messages as soon as 
   expect(await note.count()).toBe(0);
 });
 
+test('a chat whose messages could not be loaded shows them later, also if the event socket was never cut', async () => {
+  const [carina, carola] = [await norvd.hire('Carina'), await norvd.hire('Carola')];
+  await ask(carola.chat, 'Wer hat Wache?', 'Fiete hat Wache.');
+  const page = await openChat(carina.chat);
+  // The first connection of the event socket reloads everything that is being loaded.
+  await page.waitForLoadState('networkidle');
+  const requests = new RegExp(`${carola.chat.id}/messages`);
+  await page.route(requests, (route) => route.abort());
+  await page.getByRole('navigation', { name: 'Norvd' }).getByRole('link', { name: 'Carola' }).click();
+  await page.getByText('Die Nachrichten ließen sich nicht laden').waitFor();
+  await page.unroute(requests);
+  await page.getByRole('region', { name: 'Nachrichten' }).getByText('Fiete hat Wache.').waitFor();
+});
+
 test('a message that arrives while nobody looks stays unread until somebody looks, and is then read in every tab', async () => {
   const [dora, emil, ida] = [await norvd.hire('Dora'), await norvd.hire('Emil'), await norvd.hire('Ida')];
   const reading = await openChat(dora.chat);

@@ -1,6 +1,7 @@
 import { useEffect, useState } from 'react';
 import { RequestError } from '../../client/http.ts';
 import { loadMessages } from '../../client/loading/loaders.ts';
+import { usePoll } from '../../client/loading/polling.ts';
 
 export interface FirstPage {
   /** The first request has ended, successfully or not. */
@@ -11,7 +12,12 @@ export interface FirstPage {
   retry: () => void;
 }
 
-/** Loads the newest messages when a chat is opened. After a lost connection, the page itself reloads them. */
+const RETRY_MS = 5000;
+
+/**
+ * Loads the newest messages when a chat is opened, and tries again while the daemon doesn't answer. The event socket can
+ * survive a line that stood still, and then no reconnect loads them.
+ */
 export function useFirstPage(chatId: string): FirstPage {
   const [attempt, setAttempt] = useState(0);
   const [outcome, setOutcome] = useState<{ attempt: number; error: string | null }>();
@@ -30,12 +36,11 @@ export function useFirstPage(chatId: string): FirstPage {
     };
   }, [chatId, attempt]);
 
-  return {
-    ended: outcome !== undefined,
-    loading: outcome?.attempt !== attempt,
-    error: outcome?.error ?? null,
-    retry: () => setAttempt(attempt + 1),
-  };
+  const loading = outcome?.attempt !== attempt;
+  const retry = () => setAttempt(attempt + 1);
+  usePoll(async () => loading || retry(), { everyMs: RETRY_MS, isActive: outcome?.error === UNREACHABLE });
+
+  return { ended: outcome !== undefined, loading, error: outcome?.error ?? null, retry };
 }
 
 const UNREACHABLE =

@@ -79,6 +79,7 @@ async function reaction(person: TestPerson): Promise<void> {
   await person.press(button(person, 'Mit 👍 reagieren'));
   const given = button(person, '👍 1 — Du');
   await given.waitFor();
+  await page.getByText('Agenten lesen keine Reaktionen.').waitFor();
   if (setup.inputDevice === 'keyboard') await expect.poll(() => hasFocus(picker.last())).toBe(true);
 
   await page.reload();

@@ -8,13 +8,20 @@ import { useMyUserId } from '../../client/selectors.ts';
 import { IconButton } from '../../ui/controls/button.tsx';
 import { cx } from '../../ui/cx.ts';
 import { SmilePlusIcon } from '../../ui/icons.ts';
+import { toast } from '../../ui/layers/toast.tsx';
 import { Tooltip } from '../../ui/layers/tooltip.tsx';
 import { LazyPopover } from '../../widgets/lazy-popover.tsx';
 import { toastError } from '../../widgets/toast-error.ts';
 
-/** Adds or removes the person's reaction. The page shows the change when the daemon's event arrives. */
+/**
+ * Adds or removes the person's reaction. The page shows the change when the daemon's event arrives. Agents get no
+ * reactions, so a person who answers an agent's question with a thumbs up has to read that nothing will happen.
+ */
 export async function reactToMessage(messageId: string, emoji: string): Promise<void> {
-  await api.react(messageId, emoji).catch(toastError);
+  const message = await api.react(messageId, emoji).catch(toastError);
+  if (message?.author === 'agent' && message.reactions?.[emoji]) {
+    toast('Agenten lesen keine Reaktionen. Soll etwas geschehen, antworte mit Worten.', { id: 'reaction' });
+  }
 }
 
 /**

@@ -46,6 +46,15 @@ it('stores one file per name, with its last version, and a copy in the project',
   for (const { description } of tools) expect(description.length).toBeLessThan(MAX_TOOL_DESCRIPTION);
 });
 
+it('two invoices of one year do not replace each other', async () => {
+  const { call, runDir } = await writing();
+  for (const name of ['Rechnung 17/2027', 'Rechnung 18/2027', './outputs/Angebot']) {
+    await call('create_document', { name, markdown: name });
+  }
+  const files = ['Angebot.docx', 'Rechnung 17-2027.docx', 'Rechnung 18-2027.docx'];
+  expect(readdirSync(join(runDir, 'outputs'))).toEqual(files);
+});
+
 it("commits each version of a result for its author, also a person's before it is replaced", async () => {
   const { call, projectDir, engine, project, taskId } = await writing({ place: 'project' });
   const file = join(projectDir, 'results/Angebot.docx');
@@ -83,7 +92,7 @@ it('refuses wrong input before a job starts, and passes on the error of a job', 
     ['create_document', { markdown: 'ä'.repeat(MIB / 4 + 1) }, 'Das Markdown ist zu groß (max. 512 KB)'],
     ['create_document', { markdown: 'a', name: '.docx' }, 'name fehlt.'],
     ['create_document', { markdown: 'a', name: '~$a' }, 'name ist kein gültiger Dateiname.'],
-    ['create_spreadsheet', { name: 'a/' }, 'name ist kein gültiger Dateiname.'],
+    ['create_spreadsheet', { name: '/a/' }, 'name ist kein gültiger Dateiname.'],
     ['create_spreadsheet', { name: 'a', sheets: null }, 'sheets fehlt'],
     [
       'create_spreadsheet',

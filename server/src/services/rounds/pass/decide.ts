@@ -97,9 +97,9 @@ async function choose(engine: RoundsEngine, chatId: string, live: Live, last: Me
     .filter((agentId) => agentId !== live.spoken.at(-1) && !live.skipped.has(agentId))
     .slice(0, MAX_PICKS);
   const answer = { agentIds: picks, why: reason };
-  if (picks.length === 0 && byPerson && (failed || !isShared)) {
+  if (picks.length === 0 && byPerson && (failed || !isShared || live.isAnswer)) {
     // A person's message needs an answer. With several people in the round, the moderator may decide that it needs
-    // none.
+    // none, unless the round has waited for it: "ja" looks like mere consent, but an agent has asked for it.
     const agentId = leadOrFallback(engine, chatId);
     if (agentId && !live.skipped.has(agentId)) {
       const isLead = store.groupMembers(chatId).some((one) => one.agentId === agentId && one.role === 'lead');

@@ -82,6 +82,20 @@ describe('who speaks', () => {
     expect(said().at(-1)).toBe('Emil: Emil hier');
   });
 
+  it('is the agent that has asked, also if the moderator sees nothing but consent in the answer', async () => {
+    const answers = ['Tom, soll ich den Text so übernehmen?', 'Übernommen'];
+    const { engine, write, said, picks } = roundScene(() => answers.shift() ?? '', {
+      people: ['Tom', 'Mia'],
+    });
+    write('@Paula prüf den Text', 'Tom');
+    await whenIdle(engine);
+    picks.push({ next: [], reason: 'nur Zustimmung' }, { next: [], reason: 'nur Dank' });
+    write('Ja', 'Tom');
+    write('Danke!', 'Tom');
+    await whenIdle(engine);
+    expect(said().at(-1)).toBe('Paula: Übernommen');
+  });
+
   it('is chosen by a moderator that also reads the question below a pasted mail', async () => {
     const { engine, write, helperRuns } = roundScene(undefined, { people: ['Mia'] });
     write(`${'Sehr geehrte Damen und Herren, '.repeat(200)}\n\nWer schreibt das Angebot?`);
@@ -200,7 +214,7 @@ describe('a colleague whom an agent has asked', () => {
   });
 
   it('still gets a turn after the question of another one has been answered', async () => {
-    const answers = ['@Emil @Ida macht ihr die Liste?', 'Olga, für welches Zimmer?', 'Gern'];
+    const answers = ['@Emil @Ida macht ihr die Liste?', 'Olga, für welches Zimmer?', 'Mach ich', 'Gern'];
     const { engine, write, said } = roundScene(() => answers.shift() ?? '', {
       people: ['Mia'],
       agents: ['Paula', 'Emil', 'Ida'],

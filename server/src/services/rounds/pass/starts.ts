@@ -21,7 +21,10 @@ import { mentionTurns, requestedTurns } from './turns.ts';
 const REPLACED = 'neue Nachricht';
 const TASK_TITLE_MAX = 60;
 
-type Beginning = Pick<Live, 'queue' | 'undecided' | 'moderation' | 'external' | 'flags' | 'staysStopped'>;
+type Beginning = Pick<
+  Live,
+  'queue' | 'undecided' | 'moderation' | 'isAnswer' | 'external' | 'flags' | 'staysStopped'
+>;
 
 /**
  * Starts a pass in place of the current one. A running post may finish. Agents whom a person or a colleague has asked
@@ -31,7 +34,7 @@ function begin(
   engine: RoundsEngine,
   chatId: string,
   startMessageId: string | null,
-  { external = null, flags = {}, ...plan }: Partial<Beginning>,
+  { external = null, flags = {}, isAnswer = false, ...plan }: Partial<Beginning>,
 ): Live {
   const { store, groups } = engine;
   const { passes } = groups;
@@ -72,6 +75,7 @@ function begin(
   const live = newLive(cycleId, {
     ...{ ...plan, moved, lastMessageId: startMessageId, external },
     flags: joinFlags(flags, (isUnanswered && replaced?.flags) || {}),
+    isAnswer: isAnswer || (isUnanswered && running?.isAnswer === true),
     late: running && !endsTalk && !running.closing && !running.staysStopped ? lateOf(running) : null,
   });
   passes.live.set(chatId, live);
@@ -171,7 +175,7 @@ export function humanMessage(engine: RoundsEngine, { id: chatId }: Chat, { id: m
     resolvePauseCards(engine, chatId, 'answered');
     // An external post that waits for its share of the budget is given up.
     engine.externalBudget.forget(budgetKey(chatId));
-    const plan = { undecided: messageId, moderation, flags: { requestedBy: userId } };
+    const plan = { undecided: messageId, moderation, isAnswer, flags: { requestedBy: userId } };
     schedule(engine, chatId, begin(engine, chatId, messageId, plan));
   };
   const isForPeople = mentionedHumans(text, humans(engine, chatId), agents).length > 0;

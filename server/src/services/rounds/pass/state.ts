@@ -74,6 +74,8 @@ export interface Live extends Plan {
   lastMessageId: string | null;
   /** The moderator's answer for the first decision, if it was asked before the pass began. */
   moderation: Moderation | null;
+  /** Whether the pass began with an answer for which the round had waited. */
+  isAnswer: boolean;
   /** The agents that passed or failed on that message, and how those failed. */
   skipped: Set<string>;
   failed: Map<string, Failure>;
@@ -110,6 +112,7 @@ export function newLive(cycleId: string, values: Partial<Omit<Live, 'cycleId'>>)
     spoken: [],
     lastMessageId: null,
     moderation: null,
+    isAnswer: false,
     flags: {},
     skipped: new Set(),
     failed: new Map(),

@@ -34,6 +34,8 @@ const COPIES_MAX_BYTES = 2 * 1024 ** 3;
 const DOCUMENT_MAX_BYTES = 1024 ** 2;
 /** Programs such as editors store there, every few seconds, what a person has open. */
 const IN_HIDDEN_FOLDER = /(^|\/)\.[^/]+\//;
+/** The most files without a copy that get a second name. The largest ones count, such as recordings and videos. */
+const HELD_MAX = 2_000;
 /** The daemon's other work uses the same few threads for its files. */
 const COPIED_AT_ONCE = 2;
 
@@ -143,12 +145,14 @@ export class FolderCopies {
         setTime(join(this.#files, path), WAITING);
       }
     }
+    const slices = new Slices();
     for (const [path, file] of this.#uncopied) {
+      await slices.pause();
       const now = found.get(path) ?? stateOf(this.folder, path);
       const isKept = [OUTDATED, WAITING].includes(this.#copies.get(path)?.time ?? file.time);
       const line = join(versions.place, path);
-      if (isKept || file.isAgents || isSame(now, file) || byState.has(stateKey(file)) || this.#told.has(line))
-        continue;
+      const isElsewhere = isSame(now, file) || byState.has(stateKey(file));
+      if (isElsewhere || isKept || file.isAgents || this.#told.has(line)) continue;
       this.#told.add(line);
       result.lost.push(path);
     }
@@ -161,14 +165,15 @@ export class FolderCopies {
    */
   async update(found: Files, isAgents = false): Promise<void> {
     const wanted = this.#choose(found);
-    const uncopied = [...found].filter(([path, { size }]) => size > 0 && !wanted.has(path));
-    const known = this.#uncopied;
-    this.#uncopied = new Map(
-      uncopied.map(([path, file]) => {
-        const last = known.get(path);
-        return [path, last && isSame(last, file) ? last : { ...file, isAgents }];
-      }),
-    );
+    const slices = new Slices();
+    const uncopied = new Map<string, FileState>();
+    for (const [path, file] of found) {
+      const last = this.#uncopied.get(path);
+      const isUncopied = file.size > 0 && !wanted.has(path);
+      if (isUncopied) uncopied.set(path, last && isSame(last, file) ? last : { ...file, isAgents });
+      await slices.pause();
+    }
+    this.#uncopied = uncopied;
     for (const [path, { time }] of this.#copies) {
       if (time === WAITING) wanted.delete(path);
       else if (!wanted.has(path)) await this.#remove(path);
@@ -182,12 +187,13 @@ export class FolderCopies {
   }
 
   /**
-   * Call when a run begins to work. Until the next update, each file without a copy has a second name here. That takes no
+   * Call when a run begins to work. Until the next update, files without a copy have a second name here. That takes no
    * room, and the content outlives a deletion or a replacement, but no change within the file. Another disk has none.
    */
   async hold(): Promise<void> {
     const slices = new Slices();
-    for (const [path, file] of this.#uncopied) {
+    const largest = [...this.#uncopied].sort(([, a], [, b]) => b.size - a.size).slice(0, HELD_MAX);
+    for (const [path, file] of largest) {
       const [source, held] = [join(this.folder, path), join(this.#files, path)];
       tryTo(() => {
         if (symlinkOnPath(source, this.folder) || !isSame(stateOf(this.folder, path), file)) return;

@@ -116,6 +116,8 @@ export interface MirrorStatus {
   gone: boolean;
   /** Whether the device runs an old version that can't mirror. */
   outdated: boolean;
+  /** Whether the device's empty folders are missing here: git knows none, and earlier releases don't list them. */
+  lacksFolders: boolean;
   /** The state of git on the device at the last sync. */
   git: {
     branch: string | null;

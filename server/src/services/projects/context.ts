@@ -127,7 +127,8 @@ function mirrorText(status: MirrorStatus | null, answer: MirrorAnswer | null): s
     // A time would change with each sync, and a chat's next message then brings all instructions again.
     answer.isCurrent ? 'Der Spiegel ist abgeglichen.' : answer.state,
     !answer.isCurrent && 'Sag das dazu, wenn dein Ergebnis davon abhängt.',
-    'Leere Ordner von dort fehlen im Spiegel, etwa in einer Vorlage für neue Akten: Kopierst du sie, sag das dazu.',
+    status.lacksFolders &&
+      'Leere Ordner von dort fehlen im Spiegel, etwa in einer Vorlage für neue Akten: Kopierst du sie, sag das dazu.',
     `Deine Änderungen ${answer.delivery}.`,
     // While a task works, the number of files would change with each sync.
     status.held === null && answer.waiting,

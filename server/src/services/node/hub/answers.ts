@@ -84,6 +84,7 @@ export function mirrorManifestFrom(given: Record<string, unknown>): Omit<DeviceM
     ...(identity && { identity }),
     ...(listsAll && { listsAll }),
     ...(given.onOtherDisk === true && { onOtherDisk: true }),
+    ...(Array.isArray(given.emptyFolders) && { emptyFolders: textsOf(given.emptyFolders) }),
   };
 }
 

@@ -42,6 +42,9 @@ const BUILD_DIRS: ReadonlySet<string> = new Set([
 const NEVER_MIRRORED =
   /(^|\/)(\.git|node_modules|\.ds_store|\.norv[^/]*|~\$[^/]*|\.~lock\.[^/]*#)(\/|$)|[\r\n]/;
 
+/** The file in which a Mac stores how it shows a folder. A folder that has nothing else is empty for people. */
+export const FINDER_FILE = '.DS_Store';
+
 const UNREADABLE =
   'Norvd darf den Ordner nicht lesen. Am Mac: Systemeinstellungen → Datenschutz & Sicherheit → Dateien und Ordner.';
 
@@ -70,6 +73,8 @@ export interface MirrorListOptions {
   keepsNames?: boolean;
   /** Whether to describe the files although they are too large to travel. */
   anySize?: boolean;
+  /** Gets the empty folders, too. Stays empty if a repository determines the files, because git knows none. */
+  emptyFolders?: string[];
   max?: number;
 }
 
@@ -111,12 +116,12 @@ export function mirrorSkipped(path: string): boolean {
 /** Lists the mirrored paths, sorted. Without a repository, stops at one path above the limit. */
 export async function listMirrorFiles(folder: string, options: MirrorListOptions = {}): Promise<string[]> {
   const { allowed = () => true, useGit = true, max = MIRROR_MAX_FILES } = options;
-  const { gitDir = join(folder, '.git'), likeEarlier = false, keepsNames = false } = options;
+  const { gitDir = join(folder, '.git'), likeEarlier = false, keepsNames = false, emptyFolders } = options;
   const isMirrored = (path: string) => safeRel(path) && !mirrorSkipped(path) && allowed(join(folder, path));
   if (!useGit || !statusOf(gitDir)) {
     const isEntered = (path: string, name: string) => !isSkippedDir(name, likeEarlier) && allowed(path);
     const nameOf = keepsNames ? (_: string, name: string) => name : composedName;
-    return (await walk(folder, { isMirrored, isEntered, nameOf, max })).sort();
+    return (await walk(folder, { isMirrored, isEntered, nameOf, emptyFolders, max })).sort();
   }
   const slices = new Slices();
   const paths: string[] = [];
@@ -326,19 +331,25 @@ interface Walk {
   isEntered: (path: string, name: string) => boolean;
   /** Returns the name under which an entry of a folder is listed. */
   nameOf: (folder: string, name: string) => string;
+  emptyFolders: string[] | undefined;
   max: number;
 }
 
-async function walk(folder: string, { isMirrored, isEntered, nameOf, max }: Walk): Promise<string[]> {
+async function walk(
+  folder: string,
+  { isMirrored, isEntered, nameOf, emptyFolders, max }: Walk,
+): Promise<string[]> {
   const found: string[] = [];
   const folders = [''];
   for (let parent = folders.pop(); parent !== undefined; parent = folders.pop()) {
     const entries = await readdir(join(folder, parent), { withFileTypes: true }).catch((error) => {
       // Without access to the folder itself, as after an upgrade of macOS, all files would look deleted.
       if (parent === '' && errorCode(error) !== 'ENOENT') throw new FolderError('unreadable', UNREADABLE);
-      return [];
+      return null;
     });
-    for (const entry of entries) {
+    const isEmpty = parent !== '' && entries?.every(({ name }) => name === FINDER_FILE);
+    if (isEmpty && emptyFolders && emptyFolders.length < max) emptyFolders.push(parent);
+    for (const entry of entries ?? []) {
       const name = nameOf(join(folder, parent), entry.name);
       const path = parent === '' ? name : `${parent}/${name}`;
       const isListed = entry.isFile() || isInvalidName(folder, path);

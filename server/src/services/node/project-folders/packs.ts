@@ -22,11 +22,12 @@ export async function deviceManifest(rootsFile: string, path: string): Promise<D
   const isProtected = homeProtection();
   // During a short git command, some files would be listed as they were before it, and look changed by a person.
   const wasBusy = !isHome && (await isBusy(folder));
+  const emptyFolders: string[] = [];
   const [files, git] = await Promise.all([
-    mirrorManifest(folder, { allowed: (at) => !isProtected(at), useGit: !isHome }),
+    mirrorManifest(folder, { allowed: (at) => !isProtected(at), useGit: !isHome, emptyFolders }),
     isHome ? null : gitState(folder, wasBusy),
   ]);
-  const ignored = await ignoredElsewhere(folder, Object.keys(files));
+  const ignored = await ignoredElsewhere(folder, [...Object.keys(files), ...emptyFolders]);
   return {
     path: folder,
     files,
@@ -35,6 +36,7 @@ export async function deviceManifest(rootsFile: string, path: string): Promise<D
     listsAll: true,
     ignored,
     onOtherDisk: await isOnOtherDisk(folder),
+    ...(git === null && { emptyFolders }),
   };
 }
 

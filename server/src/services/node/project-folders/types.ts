@@ -88,12 +88,14 @@ export interface DeviceManifest {
   /** Whether folders such as `out` are listed without a repository, too. Earlier releases skip them. */
   listsAll?: boolean;
   /**
-   * The listed files that the person's own rules ignore, or a repository around the folder or inside it. Missing if the
-   * device runs an earlier release.
+   * The listed files and folders that the person's own rules ignore, or a repository around the folder or inside it.
+   * Missing if the device runs an earlier release.
    */
   ignored?: string[];
   /** See `isOnOtherDisk`. Missing if the device runs an earlier release. */
   onOtherDisk?: boolean;
+  /** The empty folders. Missing if the folder has a repository, or the device runs an earlier release. */
+  emptyFolders?: string[];
 }
 
 /** A change that a device should make in its folder. */
@@ -110,13 +112,13 @@ export interface WriteEntry {
   /** Whether the hub has the device's version under another name, so that the device need not keep it. */
   moved?: boolean;
   /**
-   * The deepest folder of a deleted file that the mirror still has, so that it stays on the device, too, even if it is
-   * empty now. Missing: none, or the hub runs an earlier release.
+   * The deepest folder above a deleted file or folder that the mirror still has, so that it stays on the device, too,
+   * even if it is empty now. Missing: none, or the hub runs an earlier release.
    */
   keepsFolder?: string;
   /**
-   * Whether to create a folder instead, unless something exists there. Needs `expect: null`, with which a device of an
-   * earlier release does nothing.
+   * True: create a folder instead, unless something exists there. False: remove the folder if it is empty. Needs
+   * `expect: null`, with which a device of an earlier release does nothing.
    */
   folder?: boolean;
 }

@@ -16,6 +16,7 @@ import { homeProtection, isOnOtherDisk } from './home.ts';
 import { KeptVersions, NoRoom } from './kept-versions.ts';
 import {
   CONFLICT_SUFFIX,
+  FINDER_FILE,
   fileHash,
   hasHash,
   listMirrorFiles,
@@ -95,8 +96,9 @@ async function apply(work: WriteBack, entry: WriteEntry): Promise<Outcome | null
   if (!safeRel(path) || !isWritable(folder, path, isProtected)) return 'skipped';
   const target = join(folder, path);
   const status = statusOf(target);
-  if (entry.folder === true) {
-    if (!status) mkdirSync(target, { recursive: true });
+  if (typeof entry.folder === 'boolean') {
+    if (!entry.folder) removeEmptyFolders(folder, path, entry.keepsFolder);
+    else if (!status) mkdirSync(target, { recursive: true });
     return null;
   }
   if (status && !status.isFile()) return 'skipped';
@@ -301,13 +303,14 @@ function partName(name: string): string {
   return part;
 }
 
-/**
- * Removes the folders above a deleted file that are empty now, up to the one that the mirror still has. The hub can only
- * delete files, because folders themselves are not mirrored.
- */
+/** Removes a folder and those above it while they are empty, up to the one that the mirror still has. */
 function removeEmptyFolders(folder: string, from: string, kept: string | undefined): void {
   try {
-    for (let path = from; path !== '.' && path !== kept; path = dirname(path)) rmdirSync(join(folder, path));
+    for (let path = from; path !== '.' && path !== kept; path = dirname(path)) {
+      const at = join(folder, path);
+      if (readdirSync(at).join('/') === FINDER_FILE) unlinkSync(join(at, FINDER_FILE));
+      rmdirSync(at);
+    }
   } catch {
     // The folder is not empty.
   }

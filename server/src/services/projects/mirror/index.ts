@@ -656,7 +656,9 @@ export class Mirror {
     const base = await countingBaseline(state, mirror, identity);
     // After a restore, and in mirrors that an earlier release has filled, all files belong to root.
     if (isFirst) await giveToAgents(mirror, base.keys());
-    return { ...state, inode: identity ?? null, base };
+    // A restored mirror may lack empty folders, too.
+    const counts = (path: string) => base === state.base || statusOf(join(mirror, path)) !== undefined;
+    return { ...state, inode: identity ?? null, base, folders: state.folders?.filter(counts) ?? null };
   }
 
   /** The result of the last sync. */
@@ -698,6 +700,7 @@ export class Mirror {
       onOtherDisk: _onOtherDisk,
       branch: _branch,
       waitingCommit: _waitingCommit,
+      folders,
       foldersAt: _foldersAt,
       isBehind,
       waitingTasks: _waitingTasks,
@@ -712,6 +715,7 @@ export class Mirror {
       changing: isBehind || !this.#upToDate.has(id),
       gone: this.#engine.machineState(deviceId) === 'gone',
       outdated: Boolean(node && !node.hello.mirror),
+      lacksFolders: folders === null,
     };
   }
 

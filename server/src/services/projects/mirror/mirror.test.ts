@@ -162,21 +162,84 @@ test('a folder that an agent only empties stays on the device, and one that it r
   ]);
 });
 
-test('an agent’s empty folders reach the device once, so that the person can remove them', async () => {
-  const { app, sync, inMirror } = mirrored({ 'a.txt': 'x' });
+test.each([
+  ['', false],
+  [' of an earlier release', true],
+])(
+  'an agent’s empty folders reach a device%s once, so that the person can remove them',
+  async (_, isEarlier) => {
+    const { app, sync, inMirror, device, engine } = mirrored({ 'a.txt': 'x' });
+    const { mirrorManifest } = device;
+    device.mirrorManifest = async (path) => {
+      const { emptyFolders, ...answer } = await mirrorManifest.call(device, path);
+      return isEarlier ? answer : { ...answer, emptyFolders };
+    };
+    await sync();
+    const { text = '' } = engine.projects.context(ID, OWNER_ID) ?? {};
+    expect(text.includes('Leere Ordner von dort fehlen im Spiegel')).toBe(isEarlier);
+    mkdirSync(join(inMirror, '2027/Januar'), { recursive: true });
+    mkdirSync(join(inMirror, '2027/Februar'));
+    mkdirSync(join(inMirror, 'node_modules/x'), { recursive: true });
+    await sync();
+    expect(readdirSync(app, { recursive: true }).sort()).toEqual([
+      ...['2027', '2027/Februar', '2027/Januar', 'a.txt'],
+    ]);
+    await setTimeout(100);
+    await sync();
+    rmSync(join(app, '2027/Januar'), { recursive: true });
+    await sync();
+    expect(readdirSync(join(app, '2027'))).toEqual(['Februar']);
+  },
+);
+
+test('agents can copy a template with its empty folders, and each side can rename and remove them', async () => {
+  const { app, sync, inMirror, busy, differences } = mirrored({
+    'Musterakte/Vollmacht/Vollmacht.docx': 'x',
+    'Musterakte/Urkunden/.DS_Store': 'how the Finder shows it',
+  });
+  mkdirSync(join(app, 'Musterakte/Kosten'));
+  mkdirSync(join(app, 'Musterakte/Post/Eingang'), { recursive: true });
+  const settle = async () => {
+    const result = await sync();
+    const once = readdirSync(app, { recursive: true }).sort();
+    await sync();
+    expect(readdirSync(app, { recursive: true }).sort()).toEqual(once);
+    expect(differences().replace(/^Only in .*: \.DS_Store\n/gm, '')).toBe('');
+    return result;
+  };
+  expect(await settle()).toMatchObject({ pulled: 1, pushed: 0 });
+
+  // The agent's task goes on while the person works in the same folder.
+  busy.add('tsk_1');
+  cpSync(join(inMirror, 'Musterakte'), join(inMirror, 'Müller'), { recursive: true });
+  rmSync(join(inMirror, 'Musterakte/Urkunden'), { recursive: true });
+  renameSync(join(app, 'Musterakte/Kosten'), join(app, 'Musterakte/Rechnungen'));
   await sync();
-  mkdirSync(join(inMirror, '2027/Januar'), { recursive: true });
-  mkdirSync(join(inMirror, '2027/Februar'));
-  mkdirSync(join(inMirror, 'node_modules/x'), { recursive: true });
-  await sync();
-  expect(readdirSync(app, { recursive: true }).sort()).toEqual([
-    ...['2027', '2027/Februar', '2027/Januar', 'a.txt'],
-  ]);
-  await setTimeout(100);
-  await sync();
-  rmSync(join(app, '2027/Januar'), { recursive: true });
-  await sync();
-  expect(readdirSync(join(app, '2027'))).toEqual(['Februar']);
+  expect(readdirSync(join(inMirror, 'Musterakte')).sort()).toEqual(['Post', 'Rechnungen', 'Vollmacht']);
+  expect(existsSync(join(app, 'Müller'))).toBe(false);
+  busy.clear();
+  expect(await settle()).toMatchObject({ pushed: 1, removed: [], deleted: 0 });
+  expect(readdirSync(join(app, 'Müller')).sort()).toEqual(['Kosten', 'Post', 'Urkunden', 'Vollmacht']);
+  expect(readdirSync(join(app, 'Musterakte')).sort()).toEqual(['Post', 'Rechnungen', 'Vollmacht']);
+
+  renameSync(join(inMirror, 'Müller'), join(inMirror, 'Meier'));
+  renameSync(join(app, 'Musterakte'), join(app, 'Vorlage'));
+  await settle();
+  expect(readdirSync(app).sort()).toEqual(['Meier', 'Vorlage']);
+
+  // A file that one side puts into a folder outlives the other side's removal.
+  rmSync(join(inMirror, 'Meier/Kosten'), { recursive: true });
+  writeFiles(app, { 'Meier/Kosten/Rechnung.pdf': 'x' });
+  rmSync(join(app, 'Vorlage/Post'), { recursive: true });
+  writeFiles(inMirror, { 'Vorlage/Post/Eingang/Brief.pdf': 'y' });
+  await settle();
+  expect(readdirSync(join(app, 'Meier/Kosten'))).toEqual(['Rechnung.pdf']);
+  expect(readdirSync(join(app, 'Vorlage/Post/Eingang'))).toEqual(['Brief.pdf']);
+
+  // A mirror without its folders was lost, and not tidied up by an agent.
+  rmSync(inMirror, { recursive: true });
+  await settle();
+  expect(readdirSync(join(app, 'Meier')).sort()).toEqual(['Kosten', 'Post', 'Urkunden', 'Vollmacht']);
 });
 
 test.each([
@@ -599,7 +662,7 @@ test('an agent that answers in a chat reads what a colleague has just changed on
   expect([mirrorHas('kosten.csv'), seen[0], mirror.answer(ID)?.isCurrent]).toEqual(['12', false, true]);
   // A changed text would be sent with each message, together with all other instructions.
   const { text = '' } = engine.projects.context(ID, engine.store.principalOf(chat.id)) ?? {};
-  expect(text).toMatch(/Der Spiegel ist abgeglichen\. Leere Ordner von dort fehlen im Spiegel,/);
+  expect(text).toMatch(/Der Spiegel ist abgeglichen\./);
   expect(text).not.toMatch(/\d:\d\d/);
 });
 

@@ -10,7 +10,10 @@ import type { GitState } from '#services/node/project-folders/types.ts';
 export const STATE_FILE = 'mirror.json';
 
 export interface MirrorState
-  extends Omit<MirrorStatus, 'git' | 'online' | 'syncing' | 'outdated' | 'changing' | 'gone'> {
+  extends Omit<
+    MirrorStatus,
+    'git' | 'online' | 'syncing' | 'outdated' | 'changing' | 'gone' | 'lacksFolders'
+  > {
   git: GitState | null;
   /** See `Baseline`. `countingBaseline` says which entries still count. */
   base: Map<string, string>;
@@ -31,6 +34,8 @@ export interface MirrorState
   branch: string | null;
   /** The newest commit of `commitWaiting`, until its changes have arrived or `keepPutAside` has kept them. */
   waitingCommit: string | null;
+  /** See `syncFolders`. Null if the device did not list its empty folders. */
+  folders: string[] | null;
   /** Until when the agents' new folders have reached the device. Null until the first full sync of this release. */
   foldersAt: string | null;
   /** Whether the device had changes after the last sync that did not come here, such as those to files of a running task. */
@@ -56,6 +61,7 @@ export function readState(path: string): MirrorState {
     onOtherDisk: false,
     branch: null,
     waitingCommit: null,
+    folders: null,
     foldersAt: null,
     isBehind: false,
     waitingTasks: [],

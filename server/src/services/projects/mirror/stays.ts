@@ -3,12 +3,11 @@
  * repositories. Empty folders are not files either, and travel by themselves.
  */
 
-import { readdir } from 'node:fs/promises';
 import { join } from 'node:path';
 import { Slices } from '#base/async/slices.ts';
 import { git } from '#base/git/run.ts';
-import { readDirSafely, statusOf, symlinkOnPath } from '#base/safe-fs/index.ts';
-import { isSkippedDir, mirrorSkipped, SAME_TIME_MS } from '#services/node/project-folders/mirror-files.ts';
+import { readDirSafely, statusOf } from '#base/safe-fs/index.ts';
+import { isSkippedDir, mirrorSkipped } from '#services/node/project-folders/mirror-files.ts';
 
 const TIMEOUT_MS = 20_000;
 const ENTRIES_MAX = 1_000;
@@ -46,28 +45,6 @@ export async function stayingEntries(mirror: string): Promise<string[]> {
 /** Whether programs install or create an ignored entry by themselves, such as `node_modules`. */
 export function isInstalled(path: string): boolean {
   return mirrorSkipped(path) || path.split('/').some((name) => isSkippedDir(name, false));
-}
-
-/**
- * Returns the empty folders that were created, renamed or emptied since a time. Leaves out what programs install. Reads
- * the names without the files' status, because the folder may hold 100,000 files.
- */
-export async function newEmptyFolders(mirror: string, since: number): Promise<string[]> {
-  const slices = new Slices();
-  const found: string[] = [];
-  const folders = [''];
-  // The loop also visits the folders that it adds.
-  for (const folder of folders) {
-    const at = join(mirror, folder);
-    const entries = await readdir(at, { withFileTypes: true }).catch(() => null);
-    for (const entry of entries ?? []) {
-      if (entry.isDirectory() && !isSkippedDir(entry.name, false)) folders.push(join(folder, entry.name));
-    }
-    const isEmpty = entries?.length === 0 && folder !== '' && !symlinkOnPath(at, mirror);
-    if (isEmpty && Number(statusOf(at)?.ctimeMs ?? 0) > since - SAME_TIME_MS) found.push(folder);
-    await slices.pause();
-  }
-  return found;
 }
 
 /** Returns the files of these entries that have changed since a time. */

@@ -14,6 +14,7 @@ import {
   describeMirrorFiles,
   GitUnusable,
   ListingTimeout,
+  type MirrorListOptions,
   mirrorSkipped,
   safeRel,
 } from '#services/node/project-folders/mirror-files.ts';
@@ -32,18 +33,11 @@ import {
   type SyncMode,
   type SyncPlan,
 } from './decide.ts';
+import { syncFolders } from './empty-folders.ts';
 import { pullRepository, removeBlockedRules, rulesRepository } from './repository.ts';
 import type { MirrorState } from './state.ts';
 import { stayingEntries } from './stays.ts';
-import {
-  fetchFiles,
-  filesNotInGit,
-  isGone,
-  removeFiles,
-  sendFolders,
-  type Transfer,
-  writeBack,
-} from './transfer.ts';
+import { fetchFiles, filesNotInGit, isGone, removeFiles, type Transfer, writeBack } from './transfer.ts';
 import { commitWaiting } from './waiting-commit.ts';
 
 /** The most deletions that need no confirmation. */
@@ -86,9 +80,9 @@ export interface SyncJob {
   undoDeletes: boolean;
 }
 
-interface DeviceAnswer extends Pick<DeviceManifest, 'git' | 'listsAll'> {
+interface DeviceAnswer extends Pick<DeviceManifest, 'emptyFolders' | 'git' | 'listsAll'> {
   files: FileList;
-  /** The ignored files, which count as missing. */
+  /** The ignored files and folders, which count as missing. */
   hidden: ReadonlySet<string>;
 }
 
@@ -114,7 +108,8 @@ export async function syncWithDevice(
   const manifest = await askDevice(job);
   const now = { deviceId: job.deviceId, identity: manifest.identity ?? null };
   const last = { deviceId: state.deviceId, identity: state.deviceFolder };
-  const isNewFolder = meetFolder(last, now) === 'other';
+  const meeting = meetFolder(last, now);
+  const isNewFolder = meeting === 'other';
   if (isNewFolder) result.isOtherFolder = true;
   // The mirror's repository decides what a new folder's files mean, and it is updated only after the task.
   if (job.mode === 'pull' && manifest.git && isNewFolder) {
@@ -166,20 +161,24 @@ export async function syncWithDevice(
   if (from && branch && from !== branch) result.switched = { from, to: branch };
   const settled = await writeBack(transfer, plan);
   const foldersAt = mode === 'full' ? new Date().toISOString() : state.foldersAt;
-  // Git has no empty folders.
-  if (mode === 'full' && git === null && state.foldersAt) await sendFolders(transfer, state.foldersAt);
   // Removed first: a folder on the device may have become a file, or the other way round.
   const replaced = settled.filter((path) => !files.has(path));
   await removeFiles(transfer, [...plan.remove, ...plan.outgrown, ...replaced]);
   await fetchFiles(transfer, [...plan.fetch, ...settled.filter((path) => files.has(path))]);
 
   const after = await readDevice(await askDevice(job), state.listsAll, baseline);
-  const listed = await listMirror(job, after, baseline);
+  const emptyFolders: string[] = [];
+  const listed = await listMirror(job, after, baseline, { emptyFolders });
   await slices.pause();
   // The device no longer lists some files, because they are ignored now, perhaps by a rule that an agent has just
   // written, or because an earlier release listed them while its git did not start.
   const isUnlisted = (path: string) => !after.files.has(path) && !listed.has(path) && !isGone(mirror, path);
   await removeFiles(transfer, await withPauses([...baseline.keys()], isUnlisted));
+  // Then no missing folder counts as removed, like the files in `baselineFor`.
+  const isUncertain = job.undoDeletes || (meeting !== 'same' && !job.allowDeletes);
+  const lastFolders = isUncertain && state.folders ? { ...state, folders: [] } : state;
+  // Git has no empty folders.
+  const folders = after.git ? null : await syncFolders(transfer, after, emptyFolders, lastFolders, mode);
   const base = nextBaseline(baseline, after.files, listed, transferred);
   await slices.pause();
   const isBehind = changedPaths(after.files, base).some((path) => !rejected.has(path));
@@ -196,6 +195,7 @@ export async function syncWithDevice(
     onOtherDisk: manifest.onOtherDisk === true,
     branch,
     waitingCommit: job.mode === 'full' ? null : state.waitingCommit,
+    folders,
     foldersAt,
     isBehind,
     git: after.git,
@@ -219,7 +219,7 @@ export async function withPending(
   places: Pick<SyncJob, 'mirror' | 'home' | 'staging' | 'mode'>,
   state: MirrorState,
 ): Promise<MirrorState> {
-  const files = await listMirror(places, state, state.base, true).catch(() => null);
+  const files = await listMirror(places, state, state.base, { anySize: true }).catch(() => null);
   if (!files) return state;
   const rejected = new Set(state.rejected);
   const pending = changedPaths(files, state.base);
@@ -286,7 +286,7 @@ async function listMirror(
   { mirror, home }: Pick<SyncJob, 'mirror' | 'home'>,
   { git, listsAll }: Pick<DeviceAnswer, 'git' | 'listsAll'>,
   baseline: Map<string, string>,
-  anySize = false,
+  options: Pick<MirrorListOptions, 'anySize' | 'emptyFolders'> = {},
 ): Promise<FileList> {
   const hasOwnRepository = git !== null && statusOf(join(mirror, '.git')) !== undefined;
   const list = (gitDir?: string) =>
@@ -295,7 +295,7 @@ async function listMirror(
       gitDir,
       likeEarlier: !listsAll,
       keepsNames: true,
-      anySize,
+      ...options,
     });
   const listWithRules = () =>
     list(git === null || hasOwnRepository ? undefined : rulesRepository(home)).catch((error) => {
@@ -334,7 +334,7 @@ async function askDevice({ node, folder }: SyncJob): Promise<Omit<DeviceManifest
  * mirror: that release also copied the secrets.
  */
 async function readDevice(
-  { files, git, listsAll, ignored = [] }: Omit<DeviceManifest, 'path'>,
+  { files, git, listsAll, ignored = [], emptyFolders }: Omit<DeviceManifest, 'path'>,
   hasListedAll: boolean,
   baseline: Baseline,
 ): Promise<DeviceAnswer> {
@@ -346,7 +346,8 @@ async function readDevice(
     if (entry && safeRel(path) && !mirrorSkipped(path) && !hidden.has(path)) allowed.set(path, entry);
     await slices.pause();
   }
-  return { files: allowed, git, listsAll, hidden };
+  const folders = emptyFolders?.filter((path) => safeRel(path) && !mirrorSkipped(path));
+  return { files: allowed, git, listsAll, hidden, ...(folders && { emptyFolders: folders }) };
 }
 
 /**

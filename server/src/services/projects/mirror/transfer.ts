@@ -32,7 +32,6 @@ import {
 } from '#services/node/project-folders/mirror-files.ts';
 import type { FolderRequests, WriteEntry } from '#services/node/project-folders/types.ts';
 import { type FileList, hashOfVersion, isExecutableAfter, type SyncPlan, versionOf } from './decide.ts';
-import { newEmptyFolders } from './stays.ts';
 
 const ENTRY_BYTES = 200;
 const READ_BYTES = 1024 * 1024;
@@ -136,19 +135,6 @@ function withFolders(path: string): string[] {
   const paths: string[] = [];
   for (let at = path; at !== '.'; at = dirname(at)) paths.push(at);
   return paths;
-}
-
-/**
- * Creates on the device the empty folders that agents have made since a time. Later ones only, because the person may
- * have removed an earlier one, which the mirror still has.
- */
-export async function sendFolders({ node, folder, mirror }: Transfer, since: string): Promise<void> {
-  const paths = await newEmptyFolders(mirror, Date.parse(since));
-  if (paths.length === 0) return;
-  await node.mirrorWrite(
-    folder,
-    paths.map((path) => ({ path, expect: null, folder: true })),
-  );
 }
 
 /** Fetches files of the device into the mirror. */
@@ -365,8 +351,8 @@ async function entryOf(
   return { entry, version: versionOf(sha256Hex(content), x) };
 }
 
-/** Returns the deepest folder above a deleted file that still exists, relative to the mirror. */
-function folderLeft(mirror: string, path: string): string | undefined {
+/** Returns the deepest folder above a deleted file or folder that still exists, relative to the mirror. */
+export function folderLeft(mirror: string, path: string): string | undefined {
   let folder = dirname(path);
   while (folder !== '.' && !statusOf(join(mirror, folder))?.isDirectory()) folder = dirname(folder);
   return folder === '.' ? undefined : folder;

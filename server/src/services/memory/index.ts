@@ -280,13 +280,23 @@ export class Memory {
     return this.#archive.removeWhere((source) => source.sourceType === 'message' && source.chatId === chatId);
   }
 
-  /** Removes everything of an agent from the archive, but keeps its facts. Returns the number of removed chunks. */
+  /**
+   * Removes everything of an agent from the archive, and what colleagues did for it, but keeps its facts. Returns the
+   * number of removed chunks.
+   */
   forgetAgentChats(agentId: string): number {
     const chats = new Set<string>();
-    const removed = this.#archive.removeWhere((source) => {
-      const isMeant = source.sourceType !== 'memory_entry' && source.agentId === agentId;
-      if (isMeant && source.chatId) chats.add(source.chatId);
-      return isMeant;
+    const forAgent = valueStatement<string>(
+      this.#engine.store.db,
+      `SELECT id FROM tasks WHERE delegated_by = @agentId
+       UNION ALL SELECT m.id FROM messages m JOIN tasks t ON t.id = m.task_id WHERE t.delegated_by = @agentId`,
+    );
+    const ofColleagues = new Set(forAgent.all({ agentId }));
+    const removed = this.#archive.removeWhere(({ sourceType, sourceId, agentId: author, chatId }) => {
+      if (sourceType === 'memory_entry') return false;
+      if (author !== agentId) return ofColleagues.has(sourceId);
+      if (chatId) chats.add(chatId);
+      return true;
     });
     for (const chatId of chats) this.harvest.dismiss(chatId);
     return removed;

@@ -275,26 +275,31 @@ test('the post of an incognito agent is not archived as the question of the next
   expect(harvested).not.toHaveBeenCalled();
 });
 
-test("the task that an incognito agent gave to a colleague is not archived, because the brief is the agent's", async () => {
-  const { engine, store, agent, chat, memory, find } = withAda();
-  const secret = testAgent(store, { name: 'Ida' }).agent;
-  const taskOf = (delegatedBy: string | null, content: string) => {
-    const taskId = testTask(store, agent.id, chat.id, { status: 'done' });
-    statement(store.db, 'UPDATE tasks SET delegated_by = ? WHERE id = ?').run(delegatedBy, taskId);
-    const card = { type: 'result', taskId, title: 'Obst', content, files: [], links: [] };
-    putMessage(store, chat.id, { author: 'agent', agentId: agent.id, card });
-    memory.indexTask(taskId);
-    const text = `Mispel am Ende ${content}`;
-    postLine(engine, { taskId, chatId: chat.id, agentId: agent.id }, { author: 'agent', text });
-  };
-  setAgentPrivacy(engine, secret.id, { incognito: true }, OWNER_ID);
-  taskOf(secret.id, `Mispel heimlich. ${BODY}`);
-  taskOf(null, `Mispel offen. ${BODY}`);
-  const open = [expect.stringContaining('am Ende Mispel offen'), expect.stringContaining('Auftrag')];
-  expect((await find('Mispel', OWNER_ID)).sort()).toEqual(open);
-  await memory.rebuild();
-  expect((await find('Mispel', OWNER_ID)).sort()).toEqual(open);
-});
+test.each(['before', 'after'])(
+  'the archive lacks the task that an agent gave to a colleague %s it became incognito',
+  async (when) => {
+    const { engine, store, agent, chat, memory, find } = withAda();
+    const secret = testAgent(store, { name: 'Ida' }).agent;
+    const taskOf = (delegatedBy: string | null, content: string) => {
+      const taskId = testTask(store, agent.id, chat.id, { status: 'done' });
+      statement(store.db, 'UPDATE tasks SET delegated_by = ? WHERE id = ?').run(delegatedBy, taskId);
+      const card = { type: 'result', taskId, title: 'Obst', content, files: [], links: [] };
+      putMessage(store, chat.id, { author: 'agent', agentId: agent.id, card });
+      memory.indexTask(taskId);
+      const text = `Mispel am Ende ${content}`;
+      postLine(engine, { taskId, chatId: chat.id, agentId: agent.id }, { author: 'agent', text });
+    };
+    const hide = () => setAgentPrivacy(engine, secret.id, { incognito: true }, OWNER_ID);
+    if (when === 'after') hide();
+    taskOf(secret.id, `Mispel heimlich. ${BODY}`);
+    taskOf(null, `Mispel offen. ${BODY}`);
+    if (when === 'before') hide();
+    const open = [expect.stringContaining('am Ende Mispel offen'), expect.stringContaining('Auftrag')];
+    expect((await find('Mispel', OWNER_ID)).sort()).toEqual(open);
+    await memory.rebuild();
+    expect((await find('Mispel', OWNER_ID)).sort()).toEqual(open);
+  },
+);
 
 test('a request that an incognito agent has handed over is not archived, nor what a colleague does with it', async () => {
   const { engine, store, agent, chat, memory, find } = withAda();

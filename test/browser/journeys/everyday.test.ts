@@ -75,12 +75,13 @@ async function reaction(person: TestPerson): Promise<void> {
   const picker = button(person, 'Reaktion hinzufügen');
   // There are four messages. The last one shows its buttons once it is complete.
   await picker.nth(3).waitFor();
-  await person.press(picker.last());
+  const underQuestion = picker.nth(1);
+  await person.press(underQuestion);
   await person.press(button(person, 'Mit 👍 reagieren'));
   const given = button(person, '👍 1 — Du');
   await given.waitFor();
   await page.getByText('Agenten lesen keine Reaktionen.').waitFor();
-  if (setup.inputDevice === 'keyboard') await expect.poll(() => hasFocus(picker.last())).toBe(true);
+  if (setup.inputDevice === 'keyboard') await expect.poll(() => hasFocus(underQuestion)).toBe(true);
 
   await page.reload();
   await given.waitFor();

@@ -19,7 +19,7 @@ import { toastError } from '../../widgets/toast-error.ts';
  */
 export async function reactToMessage(messageId: string, emoji: string): Promise<void> {
   const message = await api.react(messageId, emoji).catch(toastError);
-  if (message?.author === 'agent' && message.reactions?.[emoji]) {
+  if (message?.author === 'agent' && message.text.includes('?') && message.reactions?.[emoji]) {
     toast('Agenten lesen keine Reaktionen. Soll etwas geschehen, antworte mit Worten.', { id: 'reaction' });
   }
 }

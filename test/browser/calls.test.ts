@@ -19,6 +19,7 @@ import { type FakeSpeech, spoken, startSpeech, tone } from '../fakes/services/sp
 import { ownToolStep, pauseAt, toolStep } from '../fakes/steps.ts';
 import { scratchFolder } from '../scratch-folder.ts';
 import { launch } from './support/launch.ts';
+import { startLine } from './support/line.ts';
 import {
   type CallTraffic,
   countOpenAudio,
@@ -576,6 +577,19 @@ test('the call says for as long as it lasts that the agent hears nothing, and wh
   const other = await callAda(setup, { withModel: false });
   await screenOf(other.page).getByText('hört dich nicht').waitFor();
   await screenOf(other.page).getByText('Für die Spracherkennung fehlt ein OpenAI-Key.').waitFor();
+});
+
+test('the call says that the line has gone silent', async () => {
+  const setup = await startCallSetup();
+  const line = await startLine(setup.daemon.url);
+  const daemon = { ...setup.daemon, url: line.url };
+  const { page } = await callAda({ ...setup, daemon }, { withModel: false });
+  await screenOf(page).getByText('hört zu').waitFor();
+  line.set('lost');
+  // The page now asks whether its connection is still alive.
+  await page.evaluate(() => window.dispatchEvent(new Event('focus')));
+  await screenOf(page).getByText('hört dich nicht').waitFor();
+  await screenOf(page).getByText('Was du jetzt sagst, kommt vielleicht nicht an.').waitFor();
 });
 
 /** Runs in the page before its own scripts. */

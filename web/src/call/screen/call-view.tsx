@@ -148,8 +148,12 @@ function CallScreen({ agent }: { agent: Agent }) {
 function useDeafness({ microphoneError, progress }: Call): string | undefined {
   const isOwner = useIsOwner();
   const hasNoSpeech = useAppStore(({ app }) => app?.speech?.ready === false);
+  const isConnected = useAppStore(({ connected }) => connected);
   if (microphoneError) return `${microphoneError}.`;
-  if (!hasNoSpeech || progress.state === 'connecting') return undefined;
+  if (progress.state === 'connecting') return undefined;
+  // On a line that has gone silent, the call's own socket stays open for minutes.
+  if (!isConnected) return 'Verbindung zu norvd unterbrochen. Was du jetzt sagst, kommt vielleicht nicht an.';
+  if (!hasNoSpeech) return undefined;
   return isOwner
     ? 'Für die Spracherkennung fehlt ein OpenAI-Key. Trag ihn unter Einstellungen › Sprachmemos ein.'
     : 'Die Spracherkennung ist noch nicht eingerichtet. Das macht der Besitzer.';

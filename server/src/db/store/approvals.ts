@@ -207,12 +207,12 @@ export const approvals = {
       .map(toApproval);
   },
 
-  /** The approvals that a person decided themselves since a time, latest decision first. */
-  humanApprovals(this: Store, person: string, since: Timestamp): HumanApproval[] {
+  /** The approvals of tasks that a person decided themselves since a time, latest decision first. */
+  humanTaskApprovals(this: Store, person: string, since: Timestamp): HumanApproval[] {
     return statement<HumanApproval & { input: string }>(
       this.db,
       `SELECT id, agent_id AS agentId, tool, input, effect, status, decided FROM approvals
-       WHERE decided_by = ? AND decided >= ? AND status IN ('approved', 'rejected')
+       WHERE decided_by = ? AND decided >= ? AND status IN ('approved', 'rejected') AND task_id IS NOT NULL
        ORDER BY decided DESC, rowid DESC`,
     )
       .all(person, since)

@@ -51,8 +51,8 @@ export function TrustSuggestionCard({ message, card }: MessageCardProps<'trust-s
     >
       <CardTitle>{card.text}</CardTitle>
       <p className="text-pretty text-text-2">
-        Soll ich das künftig für dich entscheiden? Ich prüfe jede Karte weiter selbst — nur der Klick
-        entfällt. Du siehst jede Entscheidung im Protokoll und kannst die Vollmacht unter Einstellungen
+        Soll ich das in Aufträgen künftig für dich entscheiden? Ich prüfe jede Karte weiter selbst — nur der
+        Klick entfällt. Du siehst jede Entscheidung im Protokoll und kannst die Vollmacht unter Einstellungen
         jederzeit entfernen.
       </p>
       <CardError text={error} />

@@ -7,7 +7,7 @@ import { type AskingAgent, askingAgent } from './testing.ts';
 const DAY_MS = 24 * 60 * 60_000;
 
 interface Deciding extends AskingAgent {
-  /** Lets the owner decide on this many mails to one address. */
+  /** Lets the owner decide on this many mails of a task to one address. */
   decide(times: number, to?: string, decision?: 'approve' | 'reject'): void;
   suggestions(): CardOf<'trust-suggestion'>[];
 }
@@ -15,11 +15,12 @@ interface Deciding extends AskingAgent {
 function deciding(): Deciding {
   const asking = askingAgent();
   const { engine, mail, ceoChat } = asking;
+  const task = asking.task();
   return {
     ...asking,
     decide: (times, to = 'a@firma.de', decision = 'approve') => {
       for (let n = 0; n < times; n += 1) {
-        const { id } = mail(null, [to]);
+        const { id } = mail(task.id, [to]);
         engine.tasks.decideApproval(id, { decision }, { kind: 'human', userId: OWNER_ID });
       }
     },
@@ -74,11 +75,21 @@ test('five approvals of the same kind lead to an offer to let the CEO decide, at
 });
 
 test('approved invitations to appointments are not counted as mails', () => {
-  const { engine, mail, decide, suggestions } = deciding();
+  const { engine, mail, task, decide, suggestions } = deciding();
   decide(4);
   const input = { to: undefined, attendees: ['a@firma.de'] };
-  const { id } = mail(null, [], { tool: 'mcp__apps__calendar__create_event', input });
+  const { id } = mail(task().id, [], { tool: 'mcp__apps__calendar__create_event', input });
   engine.tasks.decideApproval(id, { decision: 'approve' }, { kind: 'human', userId: OWNER_ID });
+  expect(suggestions()).toEqual([]);
+});
+
+test('mails from a chat lead to no offer, because the CEO only decides those of tasks', () => {
+  const { engine, mail, decide, suggestions } = deciding();
+  decide(4);
+  for (let n = 0; n < 6; n += 1) {
+    const { id } = mail(null, ['a@firma.de']);
+    engine.tasks.decideApproval(id, { decision: 'approve' }, { kind: 'human', userId: OWNER_ID });
+  }
   expect(suggestions()).toEqual([]);
 });
 

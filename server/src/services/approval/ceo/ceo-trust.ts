@@ -132,12 +132,15 @@ export class CeoTrust {
     return card?.type === 'trust-suggestion' && card.status === 'open';
   }
 
-  /** How often the person has approved such calls since they last rejected one. */
+  /**
+   * How often the person has approved such calls in tasks since they last rejected one. Calls in chats don't count,
+   * because the CEO never decides those.
+   */
   #approvalsInARow(userId: string, pattern: Pattern): number {
     const { store, now } = this.#engine;
     const since = new Date(now().getTime() - WINDOW_MS).toISOString();
     const key = patternKey(pattern);
-    const decisions = store.humanApprovals(userId, since).filter((row) => {
+    const decisions = store.humanTaskApprovals(userId, since).filter((row) => {
       const other = row.agentId === pattern.agentId && row.effect === pattern.effect ? patternOf(row) : null;
       return other !== null && patternKey(other) === key;
     });

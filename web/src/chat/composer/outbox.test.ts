@@ -285,6 +285,29 @@ test('a memo waits for the pictures that are still uploading, and goes with them
   expect(queued('m')).toEqual([]);
 });
 
+test('the messages behind a removed memo still go out, and a reload does not look for it', async () => {
+  const stored = new Map<string, string>();
+  vi.stubGlobal('localStorage', {
+    getItem: (key: string) => stored.get(key) ?? null,
+    setItem: (key: string, value: string) => stored.set(key, value),
+    removeItem: (key: string) => stored.delete(key),
+  });
+  onTestFinished(() => void vi.unstubAllGlobals());
+  const { add, remove } = queues.attachmentQueue('k');
+  const upload = daemon.hold('POST /api/chats/:id/attachments');
+  const memos = ['right', 'wrong'].map((key) => {
+    void add(file, { key, name: key, voice: true });
+    return outbox.postMessage({ chatId: 'k' }, '');
+  });
+  const text = outbox.postMessage({ chatId: 'k' }, 'Schreib den Bericht');
+  await upload.arrived;
+  remove('wrong');
+  await expect.poll(() => [...stored.values()].join()).not.toContain('"name":"wrong"');
+  upload.release();
+  const sent = await Promise.all([...memos, text]);
+  expect(sent.map((message) => message?.text)).toEqual(['', undefined, 'Schreib den Bericht']);
+});
+
 test('a stop that is typed behind an upload takes effect at once', async () => {
   const upload = daemon.hold('POST /api/chats/:id/attachments');
   daemon.on('POST /api/chats/:id/stop', () => ({ stopped: true }));

@@ -107,11 +107,11 @@ function enqueue(message: Message, uploads: readonly string[]): Promise<Message 
 }
 
 /**
- * Notes an uploaded file of a message that waits. The browser deletes a file that the daemon has, so another page could
- * not upload it again.
+ * Notes that a file of a message that waits was uploaded or removed. The browser deletes such a file, so another page
+ * could not upload it again.
  */
 async function keepUploaded(key: string, message: Message, itemKey: string): Promise<void> {
-  if (!(await uploaded(key, itemKey))) return;
+  await uploaded(key, itemKey);
   const waiting = outboxes.get(key).pending.find(({ uploads }) => uploads.includes(itemKey));
   if (waiting && kept.isOurs(message.id)) keep(message, waiting.uploads);
 }
@@ -191,6 +191,11 @@ async function deliver(key: string): Promise<void> {
       const delivery = new AbortController();
       deliveries.set(key, delivery);
       const message = await withUploads(key, entry);
+      if (!message && isRemoved(entry)) {
+        removeFirst(key);
+        entry.resolve(undefined);
+        continue;
+      }
       if (!message) {
         // In the chat, the file's chip shows why its upload was refused.
         returnToComposer(key, null);
@@ -249,6 +254,13 @@ async function withUploads(key: string, { message, uploads }: PendingMessage): P
   // Another window may have taken the message over during a long upload.
   if (kept.isOurs(message.id)) keep(complete, []);
   return complete;
+}
+
+/** Whether the person has removed everything that a message contained, such as a memo for somebody else. */
+function isRemoved({ message, uploads }: PendingMessage): boolean {
+  const { listRef } = attachmentQueue(message.chatId, message.threadId);
+  const isLeft = listRef.current.some((item) => uploads.includes(item.key));
+  return !message.text && !message.attachments?.length && !isLeft;
 }
 
 /** The files of a refused message that the daemon has deleted meanwhile, because they were attached long ago. */

@@ -106,7 +106,7 @@ function PersonMenu({ user, label }: { user: User; label: string }) {
         open={dialog?.kind === 'remove'}
         onOpenChange={(open) => open || close()}
         title={`${label} entfernen?`}
-        text="Seine Geräte werden abgemeldet. Haben Agenten auf seinem Laptop gearbeitet, löscht der die Kopien eurer Projektordner erst, wenn dort die Norvd-App wieder läuft. Seine eigenen Chats, die Artefakte daraus und was sich Norvd nur für ihn gemerkt hat, sieht niemand mehr. Nur seine Live-Seiten in Projekten gehören danach dir, mit allen Einträgen. Die Dateien aus seinen Chats, seine Web-Logins und Verbindungen werden gelöscht. Das geht nicht rückgängig. Private Agenten kommen mit ihrer Arbeit und ihrem Gedächtnis ins Archiv, und Runden mit anderen laufen ohne ihn weiter."
+        text="Seine Geräte werden abgemeldet. Haben Agenten auf seinem Laptop gearbeitet, löscht der die Kopien eurer Projektordner erst, wenn dort die Norvd-App wieder läuft. Seine eigenen Chats, die Artefakte daraus und was sich Norvd nur für ihn gemerkt hat, sieht niemand mehr. Nur seine Live-Seiten in Projekten gehören danach dir, mit allen Einträgen. Die Dateien aus seinen Chats, seine Web-Logins und Verbindungen werden gelöscht. Das geht nicht rückgängig. Private Agenten kommen mit ihrer Arbeit, ihrem Gedächtnis und den Dateien aus ihren Chats ins Archiv, und Runden mit anderen laufen ohne ihn weiter."
         confirmLabel="Entfernen"
         destructive
         onConfirm={() =>

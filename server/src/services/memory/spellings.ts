@@ -178,7 +178,10 @@ function cutsOf(letters: string): string[] {
   );
 }
 
-/** The digits in one piece, in two, and in all groups of two to five. The 0 of a switchboard can stand by itself. */
+/**
+ * The digits in one piece, in two, in all groups of two to five, and in pairs from the end, as in "02541 / 8 15 33". The
+ * 0 of a switchboard can stand by itself.
+ */
 function grouped(digits: string): string[] {
   if (digits.length < 5) return [digits];
   const groups = (rest: string): string[] => {
@@ -190,7 +193,10 @@ function grouped(digits: string): string[] {
       );
   };
   const inTwo = [2, 3, 4, 5].map((length) => `${digits.slice(0, length)} ${digits.slice(length)}`.trim());
-  return unique([digits, ...inTwo, ...groups(digits)]);
+  const inPairs = [0, 2, 3, 4, 5].map((length) =>
+    `${digits.slice(0, length)} ${digits.slice(length).replace(/\B(?=(?:\d\d)+$)/g, ' ')}`.trim(),
+  );
+  return unique([digits, ...inTwo, ...inPairs, ...groups(digits)]);
 }
 
 /** A day as in "3.9.", "03.09.", "3. September" and "3. Sep.", and with its year also as in "2031-09-03". */

@@ -150,20 +150,19 @@ test('an approved action of a chat is found by its card', () => {
 });
 
 test('only decisions that a person made themselves count as theirs', () => {
-  const { agent, chat } = testAgent(store);
-  const taskId = testTask(store, agent.id, chat.id);
   const approvals = [OWNER_ID, CEO_ID, 'usr_x', OWNER_ID].map((decidedBy, i) => {
-    const approval = ask({ taskId });
+    const approval = ask();
     store.decideApproval(approval, i === 3 ? 'rejected' : 'approved', { decidedBy });
     return approval;
   });
-  const expired = ask({ taskId });
+  const expired = ask();
   store.decideApproval(expired, 'expired', { decidedBy: OWNER_ID, scope: 'once' });
   const since = '2026-03-15T12:00:01.000Z';
-  expect(store.humanTaskApprovals(OWNER_ID, since).map(({ id }) => id)).toEqual([approvals[3], approvals[0]]);
-  expect(store.humanTaskApprovals(OWNER_ID, '2026-03-15T12:00:02.000Z')).toEqual([
+  expect(store.humanApprovals(OWNER_ID, since).map(({ id }) => id)).toEqual([approvals[3], approvals[0]]);
+  expect(store.humanApprovals(OWNER_ID, '2026-03-15T12:00:02.000Z')).toEqual([
     {
       id: approvals[3],
+      taskId: null,
       agentId: null,
       tool: 'mcp__apps__send',
       input: { to: 'a@b.de' },

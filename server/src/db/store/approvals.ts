@@ -53,7 +53,8 @@ export interface ApprovalDecision {
   scope?: GrantScope | null;
 }
 
-export interface HumanApproval extends Pick<ApprovalRow, 'id' | 'agentId' | 'tool' | 'input' | 'effect'> {
+export interface HumanApproval
+  extends Pick<ApprovalRow, 'id' | 'taskId' | 'agentId' | 'tool' | 'input' | 'effect'> {
   status: 'approved' | 'rejected';
   decided: Timestamp;
 }
@@ -207,12 +208,12 @@ export const approvals = {
       .map(toApproval);
   },
 
-  /** The approvals of tasks that a person decided themselves since a time, latest decision first. */
-  humanTaskApprovals(this: Store, person: string, since: Timestamp): HumanApproval[] {
+  /** The approvals that a person decided themselves since a time, latest decision first. */
+  humanApprovals(this: Store, person: string, since: Timestamp): HumanApproval[] {
     return statement<HumanApproval & { input: string }>(
       this.db,
-      `SELECT id, agent_id AS agentId, tool, input, effect, status, decided FROM approvals
-       WHERE decided_by = ? AND decided >= ? AND status IN ('approved', 'rejected') AND task_id IS NOT NULL
+      `SELECT id, task_id AS taskId, agent_id AS agentId, tool, input, effect, status, decided FROM approvals
+       WHERE decided_by = ? AND decided >= ? AND status IN ('approved', 'rejected')
        ORDER BY decided DESC, rowid DESC`,
     )
       .all(person, since)

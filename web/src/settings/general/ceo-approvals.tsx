@@ -45,7 +45,7 @@ export function CeoApprovalsSettings() {
   return (
     <SettingsGroup
       title={`${theAgent(ceo.name, 'start')} entscheidet Freigaben`}
-      description={`Was ${theAgent(ceo.name)} für dich freigeben oder ablehnen darf — mit Begründung auf der Karte. Er prüft jede Karte selbst; ist er unsicher, bleibt sie bei dir. Dafür liest er den Auftrag, dein Gedächtnis und bei Aufträgen aus einem Direktchat die letzten zehn Nachrichten dieses Chats. Nie: Löschen, Geld, Rechte, Produktion, Rechtliches, Mein Rechner, Werkzeuge mit „immer fragen“, Aufträge von außen, aus Runden oder von Agenten vergeben, Beobachter (L0), Agenten im Inkognito-Modus — höchstens drei Prüfungen je Auftrag und zwanzig je Tag.`}
+      description={`Was ${theAgent(ceo.name)} in Aufträgen für dich freigeben oder ablehnen darf — mit Begründung auf der Karte. Er prüft jede Karte selbst; ist er unsicher, bleibt sie bei dir. Dafür liest er den Auftrag, dein Gedächtnis und bei Aufträgen aus einem Direktchat die letzten zehn Nachrichten dieses Chats. Nie: Löschen, Geld, Rechte, Produktion, Rechtliches, Mein Rechner, Werkzeuge mit „immer fragen“, Aufträge von außen, aus Runden oder von Agenten vergeben, Beobachter (L0), Agenten im Inkognito-Modus — höchstens drei Prüfungen je Auftrag und zwanzig je Tag.`}
     >
       <SettingsList>
         {CEO_APPROVAL_TARGETS.map(({ id, label, text }) => (

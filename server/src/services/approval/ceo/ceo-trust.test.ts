@@ -83,14 +83,17 @@ test('approved invitations to appointments are not counted as mails', () => {
   expect(suggestions()).toEqual([]);
 });
 
-test('mails from a chat lead to no offer, because the CEO only decides those of tasks', () => {
-  const { engine, mail, decide, suggestions } = deciding();
+test('mails that the CEO could not have decided lead to no offer', () => {
+  const { engine, agent, mail, task, decide, suggestions } = deciding();
   decide(4);
-  for (let n = 0; n < 6; n += 1) {
-    const { id } = mail(null, ['a@firma.de']);
+  // Mails from a chat, from a colleague's task, and from a step of a mission.
+  for (const taskId of [null, task({ delegatedBy: agent.id }).id, task({ delegatedBy: CEO_ID }).id]) {
+    const { id } = mail(taskId, ['a@firma.de']);
     engine.tasks.decideApproval(id, { decision: 'approve' }, { kind: 'human', userId: OWNER_ID });
+    expect(suggestions()).toEqual([]);
   }
-  expect(suggestions()).toEqual([]);
+  decide(1);
+  expect(suggestions()).toHaveLength(1);
 });
 
 test('a dismissed offer is not repeated for thirty days, and a rejection restarts the count', () => {

@@ -10,6 +10,7 @@ import type { ApprovalRow } from '#db/store/approvals.ts';
 import type { Engine } from '#engine/index.ts';
 import { inputRecipients } from '../policy/mail-recipients.ts';
 import { fieldsOf } from '../policy/text.ts';
+import { ceoMayDecideIn } from './cover.ts';
 import { addCeoGrant, isCeoEffect, readCeoApprovals } from './index.ts';
 
 export type CeoApprovalsEngine = Pick<
@@ -132,20 +133,18 @@ export class CeoTrust {
     return card?.type === 'trust-suggestion' && card.status === 'open';
   }
 
-  /**
-   * How often the person has approved such calls in tasks since they last rejected one. Calls in chats don't count,
-   * because the CEO never decides those.
-   */
+  /** How often the person has approved such calls since they last rejected one, where the CEO could have done it. */
   #approvalsInARow(userId: string, pattern: Pattern): number {
     const { store, now } = this.#engine;
     const since = new Date(now().getTime() - WINDOW_MS).toISOString();
     const key = patternKey(pattern);
-    const decisions = store.humanTaskApprovals(userId, since).filter((row) => {
+    const decisions = store.humanApprovals(userId, since).filter((row) => {
       const other = row.agentId === pattern.agentId && row.effect === pattern.effect ? patternOf(row) : null;
       return other !== null && patternKey(other) === key;
     });
     const refused = decisions.findIndex(({ status }) => status === 'rejected');
-    return refused < 0 ? decisions.length : refused;
+    const approved = refused < 0 ? decisions : decisions.slice(0, refused);
+    return approved.filter(({ taskId }) => taskId !== null && ceoMayDecideIn(store, taskId)).length;
   }
 }
 

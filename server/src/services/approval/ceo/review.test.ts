@@ -5,6 +5,7 @@ import { HttpError } from '#base/http-error.ts';
 import { putMessage } from '#db/store/testing.ts';
 import { updateCeoReads } from '#services/ceo/reading/permission.ts';
 import { announceTaskNews } from '#services/ceo/task-news.ts';
+import { writeMarkers } from '#services/tasks/markers.ts';
 import { reviewApproval } from './review.ts';
 import { updateCeoApprovals } from './settings.ts';
 import { type AskingAgent, askingAgent } from './testing.ts';
@@ -281,9 +282,8 @@ describe('the prompt for the model', () => {
     const text = 'Schick Bo das Angebot';
     const messageId = write(text, '2026-01-01T10:01:00.000Z');
     write('Cy ist cy@firma.de', '2026-01-01T10:02:00.000Z');
-    engine.tasks.taskOrigin = () => ({ chatId: ceoChat.id, messageId, text });
-
     const { id } = task({ delegatedBy: CEO_ID });
+    writeMarkers(engine.store, id, {}, { chatId: ceoChat.id, messageId, text });
     expect(await review(mail(id, ['bo@firma.de']))).toHaveLength(1);
     expect(prompt(test)).toContain(
       [

@@ -1,7 +1,7 @@
 import type { CardOf } from '@norv/shared/records/cards';
 import type { Message } from '@norv/shared/records/message';
 import type { TaskStatus } from '@norv/shared/records/task';
-import { CEO_ID, isCeo } from '@norv/shared/team/people';
+import { CEO_ID } from '@norv/shared/team/people';
 import { cut } from '@norv/shared/text';
 import { HttpError } from '#base/http-error.ts';
 import { berlinDay } from '#base/time/berlin-time.ts';
@@ -12,7 +12,7 @@ import { answerOf } from '#services/harness/order/helper-run.ts';
 import { LOGIN_TOOL } from '#services/web-logins/tool.ts';
 import { displayText } from '../policy/text.ts';
 import type { CeoApprovalsEngine } from './ceo-trust.ts';
-import { ceoCovers } from './cover.ts';
+import { ceoCovers, ceoMayDecideIn } from './cover.ts';
 import { hardRule } from './hard-rule.ts';
 import { CEO_APPROVAL_SCHEMA, REVIEW_SYSTEM, type Reviewed, reviewPrompt } from './review-prompt.ts';
 
@@ -94,7 +94,7 @@ function begin(engine: CeoApprovalsEngine, messageId: string): Review | null {
   if (!ceoCovers(store, person, card, agentId)) return news();
 
   if (agent?.incognito) return undecided('Dieser Agent arbeitet inkognito — das bleibt bei dir.');
-  if (task.delegatedBy && !(isCeo(task.delegatedBy) && engine.tasks.taskOrigin(taskId))) {
+  if (!ceoMayDecideIn(store, taskId)) {
     return undecided('Dieser Auftrag geht auf keinen Satz von dir zurück.');
   }
   const ofTask = counter(engine, `approval:ceo-count:${taskId}`);

@@ -4,10 +4,10 @@ import { HARD_EFFECTS } from '@norv/shared/approvals/effects';
 import type { Agent, Level } from '@norv/shared/records/agent';
 import { CEO_ID, isCeo } from '@norv/shared/team/people';
 import type { Engine } from '#engine/index.ts';
-import { ceoMayHandle } from '#services/approval/ceo/cover.ts';
+import { ceoMayDecideIn, ceoMayHandle } from '#services/approval/ceo/cover.ts';
 import { levelForTask } from '#services/approval/policy/decide.ts';
 import { effectiveRule } from '#services/approval/policy/gate-order.ts';
-import { taskFlags, taskOrigin } from '../markers.ts';
+import { taskFlags } from '../markers.ts';
 import { isAccessKey } from './access.ts';
 import type { Call } from './call.ts';
 
@@ -48,11 +48,5 @@ export function ceoMayDecide({ store }: Pick<Engine, 'store'>, call: Call): bool
   if (call.isForeign || agent.incognito || isCeo(agent.id)) return false;
   // At L0 the person decides each card.
   if (levelFor({ store }, agent, taskId, run.external).level === 'L0') return false;
-  // A request that was handed on may have words that an agent added.
-  if (taskFlags(store, taskId).chain?.length) return false;
-
-  const task = store.task(taskId);
-  if (!task || store.isRound(task.chatId)) return false;
-  if (task.delegatedBy && !(isCeo(task.delegatedBy) && taskOrigin(store, taskId))) return false;
-  return store.agent(CEO_ID) !== null && !store.archived(CEO_ID);
+  return ceoMayDecideIn(store, taskId) && store.agent(CEO_ID) !== null && !store.archived(CEO_ID);
 }

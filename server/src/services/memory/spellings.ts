@@ -179,8 +179,8 @@ function cutsOf(letters: string): string[] {
 }
 
 /**
- * The digits in one piece, in two, in all groups of two to five, and in pairs from the end, as in "02541 / 8 15 33". The
- * 0 of a switchboard can stand by itself.
+ * The digits in one piece, in two, in all groups of two to five, and in pairs from the end, as in "02541 / 8 15 33" and
+ * "(0 25 41) 8 15 33". The 0 of a switchboard can stand by itself.
  */
 function grouped(digits: string): string[] {
   if (digits.length < 5) return [digits];
@@ -193,8 +193,11 @@ function grouped(digits: string): string[] {
       );
   };
   const inTwo = [2, 3, 4, 5].map((length) => `${digits.slice(0, length)} ${digits.slice(length)}`.trim());
-  const inPairs = [0, 2, 3, 4, 5].map((length) =>
-    `${digits.slice(0, length)} ${digits.slice(length).replace(/\B(?=(?:\d\d)+$)/g, ' ')}`.trim(),
+  const pairs = (part: string) => part.replace(/\B(?=(?:\d\d)+$)/g, ' ');
+  const inPairs = [0, 2, 3, 4, 5].flatMap((length) =>
+    [digits.slice(0, length), pairs(digits.slice(0, length))].map((area) =>
+      `${area} ${pairs(digits.slice(length))}`.trim(),
+    ),
   );
   return unique([digits, ...inTwo, ...inPairs, ...groups(digits)]);
 }

@@ -195,9 +195,9 @@ test('names and bank accounts are found as a bank statement writes them, and the
   turn(chat, 'Wer hat angerufen?', 'Das Sägewerk, 0171 555 2368 oder (08031) 23 45 67.');
   const statement = ['Mueller', 'MUELLER-WEISS', 'Weiss', 'DE89370400440532013000', 'Jörg', 'Großmann'];
   turn(chat, 'Und heute?', 'Frau Seidl von 1&1, +49 (0)89 47 11 00, und der Maler, +49 8092 555123.');
-  turn(chat, 'Und der Pfarrer?', 'Er hat die 02541 / 8 15 33.');
+  turn(chat, 'Pfarrer, Amt, Bischof?', '02541 / 8 15 33, (0 25 41) 9 24 07, 02 51 / 1 23 45 67');
   const callers = ['01712345678', '01715552368', '08031234567', '089471100', '+498092555123', '1&1'];
-  const callersInPairs = ['0254181533', '+49254181533'];
+  const callersInPairs = ['0254181533', '+49254181533', '0254192407', '02511234567'];
   const others = ['Yildirim', 'isik', 'Pawlowska', 'Yılmaz', 'Łukasz'];
   for (const name of [...statement, ...callers, ...callersInPairs, ...others]) {
     expect([name, (await find(name, OWNER_ID)).length]).toEqual([name, 1]);

@@ -48,7 +48,7 @@ import { chatsBefore } from '#services/approval/handed-over.ts';
 import type { MemoryEdit, MemoryPlace } from '#services/config/memory-files.ts';
 import { Backfill } from './archive/backfill.ts';
 import { ChunkMap } from './archive/chunk-map.ts';
-import { Archive } from './archive/index.ts';
+import { Archive, isWorkOf } from './archive/index.ts';
 import { indexArtifact, indexCutOff, indexPass, indexTask } from './archive/indexing.ts';
 import { Facts } from './facts/index.ts';
 import { factsAt } from './facts/lines.ts';
@@ -286,16 +286,10 @@ export class Memory {
    */
   forgetAgentChats(agentId: string): number {
     const chats = new Set<string>();
-    const forAgent = valueStatement<string>(
-      this.#engine.store.db,
-      `SELECT id FROM tasks WHERE delegated_by = @agentId
-       UNION ALL SELECT m.id FROM messages m JOIN tasks t ON t.id = m.task_id WHERE t.delegated_by = @agentId`,
-    );
-    const ofColleagues = new Set(forAgent.all({ agentId }));
-    const removed = this.#archive.removeWhere(({ sourceType, sourceId, agentId: author, chatId }) => {
-      if (sourceType === 'memory_entry') return false;
-      if (author !== agentId) return ofColleagues.has(sourceId);
-      if (chatId) chats.add(chatId);
+    const isMeant = isWorkOf(this.#engine.store, new Set([agentId]));
+    const removed = this.#archive.removeWhere((source) => {
+      if (!isMeant(source)) return false;
+      if (source.agentId === agentId && source.chatId) chats.add(source.chatId);
       return true;
     });
     for (const chatId of chats) this.harvest.dismiss(chatId);

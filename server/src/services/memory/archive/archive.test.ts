@@ -1,5 +1,6 @@
 import type { Card } from '@norv/shared/records/cards';
 import { OWNER_ID } from '@norv/shared/team/people';
+import { singleLine } from '@norv/shared/text';
 import { afterEach, expect, test, vi } from 'vitest';
 import { toStorageError } from '#db/outage.ts';
 import { statement, valueStatement } from '#db/statements.ts';
@@ -275,10 +276,10 @@ test('the post of an incognito agent is not archived as the question of the next
   expect(harvested).not.toHaveBeenCalled();
 });
 
-test.each(['before', 'after'])(
+test.each(['before', 'after', 'before a kill while'])(
   'the archive lacks the task that an agent gave to a colleague %s it became incognito',
   async (when) => {
-    const { engine, store, agent, chat, memory, find } = withAda();
+    const { engine, store, agent, chat, memory } = withAda();
     const secret = testAgent(store, { name: 'Ida' }).agent;
     const taskOf = (delegatedBy: string | null, content: string) => {
       const taskId = testTask(store, agent.id, chat.id, { status: 'done' });
@@ -294,10 +295,19 @@ test.each(['before', 'after'])(
     taskOf(secret.id, `Mispel heimlich. ${BODY}`);
     taskOf(null, `Mispel offen. ${BODY}`);
     if (when === 'before') hide();
+    const isKilled = when === 'before a kill while';
+    if (isKilled) store.setAgentIncognito(secret.id, true);
+    const current = isKilled ? new Memory(engine) : memory;
+    await current.idle();
+    const found = async () => {
+      const hits = await current.search('Mispel', { userId: OWNER_ID, mode: 'keyword' });
+      return hits.map(({ text }) => singleLine(text)).sort();
+    };
     const open = [expect.stringContaining('am Ende Mispel offen'), expect.stringContaining('Auftrag')];
-    expect((await find('Mispel', OWNER_ID)).sort()).toEqual(open);
-    await memory.rebuild();
-    expect((await find('Mispel', OWNER_ID)).sort()).toEqual(open);
+    expect(await found()).toEqual(open);
+    await current.rebuild();
+    expect(await found()).toEqual(open);
+    current.stop();
   },
 );
 

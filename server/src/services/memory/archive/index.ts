@@ -18,6 +18,7 @@ import { sha256Hex } from '#base/sha256.ts';
 import { retryUntilStored } from '#db/outage.ts';
 import { statement, valueStatement } from '#db/statements.ts';
 import { id as newId } from '#db/store/core.ts';
+import type { Store } from '#db/store/index.ts';
 import { chunk, keywordOnly } from '../text.ts';
 import type { ChunkMeta, MemoryEngine } from '../types.ts';
 import type { Vectors } from '../vectors/index.ts';
@@ -380,21 +381,37 @@ export class Archive {
   }
 
   /**
-   * Returns a test for chunks whose chat or artifact was deleted or whose agent is incognito. Their removal may have
-   * been interrupted.
+   * Returns a test for chunks whose chat or artifact was deleted, and for those of incognito agents. Their removal may
+   * have been interrupted.
    */
   #goneSources(): (source: ChunkMeta | SourceText) => boolean {
     const ids = (sql: string) => new Set(valueStatement<string>(this.#engine.store.db, sql).all());
     const chats = ids('SELECT id FROM chats WHERE deleted IS NOT NULL');
     const artifacts = ids('SELECT id FROM artifacts WHERE deleted IS NOT NULL');
-    const agents = ids('SELECT id FROM agents WHERE incognito = 1');
-    return ({ sourceType, sourceId, chatId, agentId }) => {
-      if (sourceType === 'memory_entry') return false;
-      if (agentId && agents.has(agentId)) return true;
-      if (sourceType === 'message') return chatId !== null && chats.has(chatId);
-      return sourceType === 'artifact' && artifacts.has(sourceId);
+    const isHidden = isWorkOf(this.#engine.store, ids('SELECT id FROM agents WHERE incognito = 1'));
+    return (source) => {
+      if (isHidden(source)) return true;
+      if (source.sourceType === 'message') return source.chatId !== null && chats.has(source.chatId);
+      return source.sourceType === 'artifact' && artifacts.has(source.sourceId);
     };
   }
+}
+
+/** Returns a test for what these agents did and what colleagues did for them, except for facts. */
+export function isWorkOf(
+  { db }: Store,
+  agentIds: ReadonlySet<string>,
+): (source: ChunkMeta | SourceText) => boolean {
+  const delegated = valueStatement<string>(
+    db,
+    `WITH delegated AS MATERIALIZED (
+       SELECT id FROM tasks WHERE delegated_by IN (SELECT value FROM json_each(?))
+     )
+     SELECT id FROM delegated UNION ALL SELECT id FROM messages WHERE task_id IN delegated`,
+  );
+  const ofColleagues = new Set(delegated.all(JSON.stringify([...agentIds])));
+  return ({ sourceType, sourceId, agentId }) =>
+    sourceType !== 'memory_entry' && (agentIds.has(agentId ?? '') || ofColleagues.has(sourceId));
 }
 
 type SourceId = Pick<SourceText, 'sourceType' | 'sourceId'>;

@@ -16,6 +16,9 @@ type Time = string;
 
 const MISSING = '–';
 
+/** More characters of a message than any list has room for. Chats come with their whole last message. */
+const PREVIEW_MAX = 5000;
+
 const longFormat = new Intl.DateTimeFormat('de-DE', { weekday: 'long', day: 'numeric', month: 'long' });
 
 /** Formats an amount as "1234,50 €". Positive amounts below one cent become "< 0,01 €". */
@@ -83,9 +86,9 @@ export function truncateText(text: string, max = 28): string {
   return text.length <= max ? text : `${cut(text, max - 1).trimEnd()}…`;
 }
 
-/** Returns a message text as one line without Markdown. */
+/** Returns the beginning of a message text as one line without Markdown. */
 export function previewText(text: string): string {
-  return plainText(text)
+  return plainText(cut(text, PREVIEW_MAX))
     .replace(/^[^\S\n]*[-+]\s+/gm, '')
     .replace(/[|\s]+/g, ' ')
     .trim();

@@ -15,7 +15,8 @@ export function charsetOf(bytes: Uint8Array, isCutOff = false): Charset {
   return decode(bytes, isCutOff).charset;
 }
 
-function decode(bytes: Uint8Array, isCutOff: boolean): { charset: Charset; text: string } {
+/** Decodes like `decodeText`, and says from which encoding. */
+export function decode(bytes: Uint8Array, isCutOff: boolean): { charset: Charset; text: string } {
   try {
     const text = new TextDecoder('utf-8', { fatal: true }).decode(bytes, { stream: isCutOff });
     return { charset: 'utf-8', text };

@@ -1,4 +1,4 @@
-import { charsetOf, decodeText } from '#base/decode-text.ts';
+import { decode } from '#base/decode-text.ts';
 import { readStored, type StoredFile } from '#base/files/stored-file.ts';
 import { symlinkOnPath } from '#base/safe-fs/index.ts';
 import type { Engine } from '#engine/index.ts';
@@ -30,9 +30,8 @@ export function readText(
   // Excel writes its format "Unicode text" as UTF-16, which begins with these two bytes.
   const isUtf16 = bytes[0] === 0xff && bytes[1] === 0xfe;
   if (!isUtf16 && bytes.includes(0)) return null;
-  const text = isUtf16
-    ? new TextDecoder('utf-16le').decode(bytes, { stream: !complete })
-    : decodeText(bytes, !complete);
-  const isUtf8 = !isUtf16 && charsetOf(bytes, !complete) === 'utf-8';
-  return { text, bytes: bytes.length, complete, isUtf8 };
+  const { text, charset } = isUtf16
+    ? { text: new TextDecoder('utf-16le').decode(bytes, { stream: !complete }), charset: 'utf-16le' }
+    : decode(bytes, !complete);
+  return { text, bytes: bytes.length, complete, isUtf8: charset === 'utf-8' };
 }

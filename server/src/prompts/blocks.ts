@@ -16,13 +16,16 @@ import { lines, sentences } from './text.ts';
 export const ENDLESS_COMMANDS =
   'Was nicht von selbst endet, etwa einen Webserver, startest du mit `BEFEHL > server.log 2>&1 &`. Es läuft höchstens bis zum Ende deines Auftrags, im Chat bis zehn Minuten nach deiner letzten Antwort. Sieh nach, ob es noch läuft, bevor du sagst, dass es erreichbar ist.';
 
-/** For prompts that offer Bash. In archives from Windows, `unzip` turns "Maße" into a name that is invalid UTF-8. */
-export const UNREADABLE_NAMES =
+/** In archives from Windows, `unzip` turns "Maße" into a name that is invalid UTF-8. */
+const UNREADABLE_NAMES =
   'Macht unzip aus Umlauten in Namen unlesbare Zeichen, wie bei ZIPs aus Windows, löschst du das Entpackte und nimmst `python3 -m zipfile -e`. Dateien mit solchen Namen kommen beim Nutzer nicht an.';
 
-/** For prompts that offer a shell in the agent's computer, which may be on the server or on a person's machine. */
-export const COMMITS_ELSEWHERE =
+/** The agent's computer may be on the server or on a person's machine. */
+const COMMITS_ELSEWHERE =
   'Arbeitest du mal auf dem Server und mal auf einem Mac, kommen die Dateien deiner Git-Klone mit, neue Commits aber oft erst nach einem Push. Änderungen, die nicht committet aussehen, verwirfst du darum nicht.';
+
+/** For prompts that offer a shell in the agent's computer. */
+export const FILES_IN_SHELL = sentences(UNREADABLE_NAMES, COMMITS_ELSEWHERE);
 
 /** For prompts whose answer is stored and read on other days than the messages that it is written from. */
 export const DATES_FOR_DAYS = 'Aus „morgen“ oder „nächsten Freitag“ machst du das Datum.';

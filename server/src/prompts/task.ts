@@ -6,14 +6,7 @@ import type { Task } from '@norv/shared/records/task';
 import { messageTimeText } from '#base/time/berlin-time.ts';
 import { SKILLS_PLUGIN_DIR } from '#runtime/adapter.ts';
 import { ARTIFACT_KIT_GUIDE } from './artifact-guide.ts';
-import {
-  appsRule,
-  COMMITS_ELSEWHERE,
-  ENDLESS_COMMANDS,
-  type OutsideProject,
-  projectText,
-  UNREADABLE_NAMES,
-} from './blocks.ts';
+import { appsRule, ENDLESS_COMMANDS, FILES_IN_SHELL, type OutsideProject, projectText } from './blocks.ts';
 import { identityText } from './chat.ts';
 import { EMPTY_CONTEXT, incognitoContext, knowledgeText, type PromptContext } from './context.ts';
 import { FORMULA_HINT } from './formula-hint.ts';
@@ -156,8 +149,7 @@ function externalWork(run: Run): string {
     hasReadFolders(run) &&
       `Lesen darfst du auch in deinen früheren Aufträgen und ${colleagues(run)} (siehe unten), aber dort nichts ändern.`,
     'Dein Computer ist deine Sandbox, darin arbeitest du frei.',
-    run.inContainer && UNREADABLE_NAMES,
-    run.inContainer && COMMITS_ELSEWHERE,
+    run.inContainer && FILES_IN_SHELL,
   );
 }
 
@@ -170,8 +162,7 @@ function claudeWork(run: Run): string {
     `Arbeite selbstständig mit deinen Werkzeugen: ${run.webTool} für Recherche, Write/Edit nur in deinem Arbeitsordner (${workFolder(run)}), ${reading}${connectors}.`,
     run.shell ? SHELL : NO_SHELL,
     run.shell && ENDLESS_COMMANDS,
-    run.shell && UNREADABLE_NAMES,
-    run.shell && COMMITS_ELSEWHERE,
+    run.shell && FILES_IN_SHELL,
   );
 }
 

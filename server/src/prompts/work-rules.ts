@@ -1,6 +1,6 @@
 /** The rules for work in a chat, which an agent does with its own tools or through background tasks. */
 
-import { COMMITS_ELSEWHERE, ENDLESS_COMMANDS, UNREADABLE_NAMES } from './blocks.ts';
+import { ENDLESS_COMMANDS, FILES_IN_SHELL } from './blocks.ts';
 import { inertLine } from './result-block.ts';
 import { lines, sentences } from './text.ts';
 
@@ -78,8 +78,7 @@ function directWork(chat: ChatToolsInfo): string {
       `Im Chat arbeitest du direkt mit deinen Werkzeugen: ${tools.filter(Boolean).join('; ')}.`,
       'Eine Datei, einen Ordner, ein PDF, eine CSV oder eine Auswertung bearbeitest du gleich hier.',
       chat.shell && ENDLESS_COMMANDS,
-      chat.shell && UNREADABLE_NAMES,
-      chat.shell && COMMITS_ELSEWHERE,
+      chat.shell && FILES_IN_SHELL,
       !chat.shell && chat.noShellAnywhere && NO_SHELL,
       projectPlace(chat),
     ) +

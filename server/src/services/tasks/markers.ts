@@ -74,7 +74,7 @@ export function handedOn(agentId: string | null | undefined, flags: TaskFlags = 
 }
 
 /** The agents that handed the task's request on. */
-function taskChain(store: Store, taskId: string): string[] {
+export function taskChain(store: Store, taskId: string): string[] {
   return textsOf(parseJson(store.readSetting(chainKey(taskId))?.value));
 }
 

@@ -5,7 +5,7 @@ import type { CeoGrant, Effect } from '@norv/shared/records/approval';
 import type { CardOf } from '@norv/shared/records/cards';
 import { isCeo } from '@norv/shared/team/people';
 import type { Store } from '#db/store/index.ts';
-import { taskFlags, taskOrigin } from '#services/tasks/markers.ts';
+import { taskChain, taskOrigin } from '#services/tasks/markers.ts';
 import { address, inputRecipients, recipientsIn } from '../policy/mail-recipients.ts';
 import { readCeoApprovals } from './settings.ts';
 
@@ -28,7 +28,7 @@ export function ceoMayHandle(store: Store, person: string, effect: Effect): bool
 /** Whether the task goes back to a person's own words, outside of rounds. The CEO decides no cards of other work. */
 export function ceoMayDecideIn(store: Store, taskId: string): boolean {
   // A request that was handed on may have words that an agent added.
-  if (taskFlags(store, taskId).chain?.length) return false;
+  if (taskChain(store, taskId).length > 0) return false;
   const task = store.task(taskId);
   if (!task || store.isRound(task.chatId)) return false;
   return !task.delegatedBy || (isCeo(task.delegatedBy) && taskOrigin(store, taskId) !== null);

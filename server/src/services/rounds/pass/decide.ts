@@ -100,7 +100,7 @@ async function choose(engine: RoundsEngine, chatId: string, live: Live, last: Me
   if (picks.length === 0 && byPerson && (failed || !isShared || live.isAnswer)) {
     // A person's message needs an answer. With several people in the round, the moderator may decide that it needs
     // none, unless the round has waited for it: "ja" looks like mere consent, but an agent has asked for it.
-    const agentId = leadOrFallback(engine, chatId);
+    const agentId = (live.isAnswer && askerIn(engine, chatId)) || leadOrFallback(engine, chatId);
     if (agentId && !live.skipped.has(agentId)) {
       const isLead = store.groupMembers(chatId).some((one) => one.agentId === agentId && one.role === 'lead');
       answer.agentIds = [agentId];
@@ -148,6 +148,13 @@ export function waitForPeople(
   if (!message) return;
   engine.emit({ type: 'message.updated', message });
   engine.push?.notice(message);
+}
+
+/** The agent whose question was the last one to people, unless it has left. */
+function askerIn({ store }: RoundsEngine, chatId: string): string | undefined {
+  const messages = store.messages(chatId, 80, true);
+  const question = messages.findLast(({ author, mentions }) => author === 'agent' && mentions?.length);
+  return store.groupMembers(chatId).find(({ agentId }) => agentId === question?.agentId)?.agentId;
 }
 
 /**

@@ -84,9 +84,10 @@ describe('who speaks', () => {
 
   it('is the agent that has asked, also if the moderator sees nothing but consent in the answer', async () => {
     const answers = ['Tom, soll ich den Text so übernehmen?', 'Übernommen'];
-    const { engine, write, said, picks } = roundScene(() => answers.shift() ?? '', {
+    const { engine, chatId, agents, write, said, picks } = roundScene(() => answers.shift() ?? '', {
       people: ['Tom', 'Mia'],
     });
+    updateRound(engine, chatId, { leadId: agents.Emil?.id });
     write('@Paula prüf den Text', 'Tom');
     await whenIdle(engine);
     picks.push({ next: [], reason: 'nur Zustimmung' }, { next: [], reason: 'nur Dank' });

@@ -57,12 +57,12 @@ export async function warmProcess(engine: Engine, turn: Turn): Promise<TurnProce
       else void closeWarm(engine, chat.id);
     },
     fallback: {
-      // Only a new process can fall back to another session or login, or replace one that has died. After a refusal, it
-      // helps only if the session may have had something else that the vendor refuses.
-      isUseful: () =>
-        isFirstTurn
-          ? !(isRefused && warm.session.fresh)
-          : isCurrent() && !warm.session.open && !(isRefused && followsAnswer(engine, turn)),
+      isUseful: () => {
+        // Only a new process can fall back to another session or login, or replace one that has died.
+        if (!isFirstTurn && (!isCurrent() || warm.session.open)) return false;
+        // After a refusal, it helps only if the session may have had something else that the vendor refuses.
+        return !isRefused || !(isFirstTurn ? warm.session.fresh : followsAnswer(engine, turn));
+      },
       discard: (reason) => {
         console.warn('[norvd] warmer Chat-Prozess gescheitert, Turn läuft kalt —', reason);
         return closeWarm(engine, chat.id);

@@ -109,7 +109,10 @@ export interface WriteEntry {
   mtimeMs?: number;
   /** The hash that the device's file must still have. Null: the file must not exist. Missing: no condition. */
   expect?: string | null;
-  /** Whether the hub has the device's version under another name, so that the device need not keep it. */
+  /**
+   * Whether the hub has the content of a deleted file under another name, so that the device need not keep it. A replaced
+   * version is always kept: its other copy, such as that of a template, may be the next one that somebody fills in.
+   */
   moved?: boolean;
   /**
    * The deepest folder above a deleted file or folder that the mirror still has, so that it stays on the device, too,

@@ -93,6 +93,13 @@ test('a deleted file is kept if the person has filled in its only copy meanwhile
   expect(await sync()).toMatchObject({ pulled: 1, pushed: 1, kept: { paths: ['Vorlage.txt'] } });
 });
 
+test('a template that an agent fills in is kept, although the person has a copy that is still empty', async () => {
+  const { sync, mirror, inMirror } = mirrored({ 'Vorlage.txt': 'template', 'Meier.txt': 'template' });
+  await sync();
+  writeFiles(inMirror, { 'Vorlage.txt': 'offer' });
+  expect(await mirror.afterRun(ID)).toMatch(/ 1 ersetzte Fassung liegt .*: Vorlage\.txt\.$/);
+});
+
 test('people read once a day that an agent has replaced or deleted files for a colleague, and where they are kept', async () => {
   const { sync, mirror, inMirror, engine } = mirrored({ 'a.md': 'a', 'b.md': 'b', 'c.md': 'c' });
   const { store } = engine;

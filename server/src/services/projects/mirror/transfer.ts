@@ -333,8 +333,8 @@ async function entryOf(
 ): Promise<{ entry: WriteEntry; version: string | null } | null> {
   const agreed = baseline.get(path);
   const expect = agreed === undefined ? null : hashOfVersion(agreed);
-  const moved = expect !== null && contents.has(expect);
   if (kind === 'delete') {
+    const moved = expect !== null && contents.has(expect);
     return { entry: { path, expect, moved, keepsFolder: folderLeft(mirror, path) }, version: null };
   }
   const content = await readMirrorFile(mirror, path);
@@ -347,7 +347,7 @@ async function entryOf(
   const entry =
     kind === 'copy'
       ? { path: path + CONFLICT_SUFFIX, b64, x }
-      : { path, b64, x: isExecutableAfter(x, device.get(path), agreed), mtimeMs, expect, moved };
+      : { path, b64, x: isExecutableAfter(x, device.get(path), agreed), mtimeMs, expect };
   return { entry, version: versionOf(sha256Hex(content), x) };
 }
 

@@ -52,7 +52,7 @@ test('only the owner learns what everybody spent together, and how to sign in to
   const chats = [owner.id, mia.id].map((person) => store.chatForAgent(agent.id, person)?.id ?? '');
   expect(chats.map((id) => endInOurWords(store, id, refused).message)).toEqual([
     SIGN_IN_TO_CLAUDE,
-    'Claude ist nicht angemeldet. Olga kann das unter Einstellungen › Modelle & Anmeldung ändern.',
+    'Claude ist nicht angemeldet. Olga kann das unter Einstellungen › Modelle & Anmeldung mit einem neuen Token ändern, auch wenn dort „bereit“ steht.',
   ]);
   const newYearsEve = new Date('2026-12-31T20:00:00Z');
   expect([true, false].map((forOwner) => taskLimitText(store, forOwner, newYearsEve))).toEqual([

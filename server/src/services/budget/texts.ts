@@ -135,7 +135,7 @@ function faultText(store: Store, chatId: string, fault: RunFault): string {
     case 'login':
       return ownerOnlyChat(store, chatId)
         ? SIGN_IN_TO_CLAUDE
-        : `Claude ist nicht angemeldet. ${ownerAsSubject(store)} kann das unter Einstellungen › Modelle & Anmeldung ändern.`;
+        : `Claude ist nicht angemeldet. ${ownerAsSubject(store)} kann das unter Einstellungen › Modelle & Anmeldung mit einem neuen Token ändern, auch wenn dort „bereit“ steht.`;
     case 'image':
       return 'Ein Bild ließ sich nicht lesen, weil es beschädigt oder zu groß war. Schreib einfach weiter, oder schick es noch einmal als JPG oder PNG.';
     case 'files':

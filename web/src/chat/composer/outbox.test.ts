@@ -308,6 +308,18 @@ test('the messages behind a removed memo still go out, and a reload does not loo
   expect(sent.map((message) => message?.text)).toEqual(['', undefined, 'Schreib den Bericht']);
 });
 
+test('a text returns to the field as soon as one of its pictures is removed', async () => {
+  const { add, remove } = queues.attachmentQueue('c');
+  const upload = daemon.hold('POST /api/chats/:id/attachments');
+  for (const key of ['sharp', 'blurred']) void add(file, { key, name: key });
+  const sent = outbox.postMessage({ chatId: 'c' }, 'Zwei Bilder');
+  await upload.arrived;
+  remove('blurred');
+  expect(await sent).toBeUndefined();
+  expect(drafts.draftOf('c')).toContain('Zwei Bilder');
+  upload.release();
+});
+
 test('a stop that is typed behind an upload takes effect at once', async () => {
   const upload = daemon.hold('POST /api/chats/:id/attachments');
   daemon.on('POST /api/chats/:id/stop', () => ({ stopped: true }));

@@ -245,8 +245,13 @@ function tellElsewhere(key: string, reason: string | null): void {
 /** Returns the message with its files once they are uploaded; undefined if one was refused or removed. */
 async function withUploads(key: string, { message, uploads }: PendingMessage): Promise<Message | undefined> {
   if (uploads.length === 0) return message;
-  const files = await Promise.all(uploads.map((itemKey) => uploaded(key, itemKey)));
-  if (files.includes(undefined)) return undefined;
+  const files = uploads.map(async (itemKey) => (await uploaded(key, itemKey)) ?? Promise.reject());
+  // Don't wait for the other files: the person who removes one is still looking, and sees the message return.
+  const isComplete = await Promise.all(files).then(
+    () => true,
+    () => false,
+  );
+  if (!isComplete) return undefined;
   const ready = takeReady(key, (item) => uploads.includes(item.key));
   const complete = { ...message, attachments: [...(message.attachments ?? []), ...ready] };
   const [first, ...others] = outboxes.get(key).pending;

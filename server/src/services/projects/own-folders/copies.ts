@@ -118,7 +118,9 @@ export class FolderCopies {
     for (const [path, copy] of this.#copies) {
       // A file that git has or ignores now, or that lies behind the end of a long list, is still there.
       const now = found.get(path) ?? stateOf(this.folder, path);
-      if (isSame(now, copy) || Number(statusOf(join(this.#files, path))?.nlink) > 1) continue;
+      if (isSame(now, copy)) continue;
+      // The second name (`hold`) of a file that was moved or changed in place. It has no earlier content.
+      if (Number(statusOf(join(this.#files, path))?.nlink) > 1) continue;
       const isProgramsOwn = IN_HIDDEN_FOLDER.test(path);
       const isDraft = areDrafts || (now !== undefined && (copy.isAgents === true || isProgramsOwn));
       // People read only once a day of a file that agents change after each turn. They have to, because a person may
@@ -149,10 +151,11 @@ export class FolderCopies {
     for (const [path, file] of this.#uncopied) {
       await slices.pause();
       const now = found.get(path) ?? stateOf(this.folder, path);
-      const isKept = [OUTDATED, WAITING].includes(this.#copies.get(path)?.time ?? file.time);
+      if (isSame(now, file) || byState.has(stateKey(file))) continue;
+      const heldTime = this.#copies.get(path)?.time;
+      const isKept = heldTime === OUTDATED || heldTime === WAITING;
       const line = join(versions.place, path);
-      const isElsewhere = isSame(now, file) || byState.has(stateKey(file));
-      if (isElsewhere || isKept || file.isAgents || this.#told.has(line)) continue;
+      if (isKept || file.isAgents || this.#told.has(line)) continue;
       this.#told.add(line);
       result.lost.push(path);
     }

@@ -174,7 +174,7 @@ export async function syncWithDevice(
   // written, or because an earlier release listed them while its git did not start.
   const isUnlisted = (path: string) => !after.files.has(path) && !listed.has(path) && !isGone(mirror, path);
   await removeFiles(transfer, await withPauses([...baseline.keys()], isUnlisted));
-  // Then no missing folder counts as removed, like the files in `baselineFor`.
+  // A missing folder counts as removed only where a missing file counts as deleted (`baselineFor`).
   const isUncertain = job.undoDeletes || (meeting !== 'same' && !job.allowDeletes);
   const lastFolders = isUncertain && state.folders ? { ...state, folders: [] } : state;
   // Git has no empty folders.

@@ -48,6 +48,18 @@ const texts = (chatId: string) => daemon.state.messages[chatId]?.map(({ text }) 
 const queued = (chatId: string) =>
   queues.attachmentQueue(chatId).listRef.current.map(({ name, status }) => [name, status]);
 
+/** Gives the page this storage until the end of the test, and returns its entries. */
+function fakeStorage(name: 'localStorage' | 'sessionStorage'): Map<string, string> {
+  const stored = new Map<string, string>();
+  vi.stubGlobal(name, {
+    getItem: (key: string) => stored.get(key) ?? null,
+    setItem: (key: string, value: string) => stored.set(key, value),
+    removeItem: (key: string) => stored.delete(key),
+  });
+  onTestFinished(() => void vi.unstubAllGlobals());
+  return stored;
+}
+
 test('messages are sent in order, each with the attachments that were ready when it was written', async () => {
   const { add } = queues.attachmentQueue('a');
   await add(file, { name: 'eins' });
@@ -240,13 +252,7 @@ test('the text returns to the field when its memo is refused, and people elsewhe
 });
 
 test('a memo that is uploaded while its message waits behind another is kept with it', async () => {
-  const stored = new Map<string, string>();
-  vi.stubGlobal('localStorage', {
-    getItem: (key: string) => stored.get(key) ?? null,
-    setItem: (key: string, value: string) => stored.set(key, value),
-    removeItem: (key: string) => stored.delete(key),
-  });
-  onTestFinished(() => void vi.unstubAllGlobals());
+  const stored = fakeStorage('localStorage');
   const answer = daemon.hold(SEND);
   const first = outbox.postMessage({ chatId: 'h' }, 'Erstens');
   await answer.arrived;
@@ -264,12 +270,7 @@ test('a memo that is uploaded while its message waits behind another is kept wit
 });
 
 test('a memo waits for the pictures that are still uploading, and goes with them', async () => {
-  const stored = new Map<string, string>();
-  vi.stubGlobal('sessionStorage', {
-    setItem: (key: string, value: string) => stored.set(key, value),
-    removeItem: (key: string) => stored.delete(key),
-  });
-  onTestFinished(() => void vi.unstubAllGlobals());
+  const stored = fakeStorage('sessionStorage');
   const { add } = queues.attachmentQueue('m');
   const upload = daemon.hold('POST /api/chats/:id/attachments');
   void add(file, { name: 'beleg.jpg' });
@@ -286,13 +287,7 @@ test('a memo waits for the pictures that are still uploading, and goes with them
 });
 
 test('the messages behind a removed memo still go out, and a reload does not look for it', async () => {
-  const stored = new Map<string, string>();
-  vi.stubGlobal('localStorage', {
-    getItem: (key: string) => stored.get(key) ?? null,
-    setItem: (key: string, value: string) => stored.set(key, value),
-    removeItem: (key: string) => stored.delete(key),
-  });
-  onTestFinished(() => void vi.unstubAllGlobals());
+  const stored = fakeStorage('localStorage');
   const { add, remove } = queues.attachmentQueue('k');
   const upload = daemon.hold('POST /api/chats/:id/attachments');
   const memos = ['right', 'wrong'].map((key) => {

@@ -92,7 +92,7 @@ export function request(
     alreadyEnabled(engine, connection, principal, scopeOf(connection, agent.id), scope, location);
   const answer = enabled
     ? enabled + otherAccountsText(match)
-    : refusal(found, name, person, principal, agent);
+    : refusal(found, name, person, principal, engine.store.agent(agent.id));
   if (answer) return { card: null, message: answer, name };
 
   // A grant continues only the task or chat of its own card, so another one's card is never reused.
@@ -160,7 +160,7 @@ function refusal(
   name: string,
   person: string,
   principal: string,
-  { visibility }: Agent,
+  agent: Agent | null,
 ): string | null {
   if (app && !app.available) {
     return `${name} lässt sich gerade nicht aus Norvd verbinden (${app.reason || 'nicht verfügbar'}). Sag dem Nutzer das kurz und arbeite ohne ${name} weiter.`;
@@ -173,7 +173,7 @@ function refusal(
   }
   if (connection && !connection.userId && !isOwner(person)) {
     // The owner doesn't see a member's private agent.
-    const condition = visibility === 'private' ? ', wenn du nicht mehr privat bist' : '';
+    const condition = agent?.visibility === 'private' ? ', wenn du nicht mehr privat bist' : '';
     return `${name} ist für alle verbunden, freischalten kann es nur der Besitzer${condition} (oder der Nutzer verbindet unter Werkzeuge → Apps ein eigenes Konto). ${goOn}`;
   }
   return null;

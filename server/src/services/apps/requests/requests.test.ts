@@ -146,7 +146,7 @@ test('members and rounds are told when only the owner can enable an app', async 
 
   apps.setShared(connectionId, true, OWNER_ID);
   expect(ask('Lager', { chatId }).message).toMatch(/^Lager ist für alle verbunden, .* der Besitzer \(/);
-  agent.visibility = 'private';
+  store.setAgentVisibility(agent.id, 'private', mia);
   expect(ask('Lager', { chatId }).message).toContain('der Besitzer, wenn du nicht mehr privat bist');
   expect(() => grant(hidden?.id ?? '', { connectionId }, mia)).toThrow('verwaltet der Besitzer');
 

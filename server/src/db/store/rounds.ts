@@ -305,19 +305,23 @@ export const rounds = {
     ).all(chat, limit);
   },
 
-  /**
-   * The people mentioned in the last message of an agent that mentions anyone. The round waits for them, but never for
-   * agents. If all of them have left, it waits for the owner.
-   */
-  waitingFor(this: Store, round: string, owner: string): string[] {
-    const json = valueStatement<string>(
+  /** The last message of an agent that mentions anyone. It has the question for which the round waits. */
+  lastQuestion(this: Store, round: string): { agentId: string | null; mentions: string } | undefined {
+    return statement<{ agentId: string | null; mentions: string }>(
       this.db,
-      `SELECT mentions FROM messages WHERE chat_id = ? AND author = 'agent' AND mentions IS NOT NULL
+      `SELECT agent_id AS agentId, mentions FROM messages
+       WHERE chat_id = ? AND author = 'agent' AND mentions IS NOT NULL
        ORDER BY created DESC, rowid DESC LIMIT 1`,
     ).get(round);
-    const mentions = parseJson(json);
+  },
+
+  /**
+   * The people mentioned in the last question. The round waits for them, but never for agents. If all of them have left,
+   * it waits for the owner.
+   */
+  waitingFor(this: Store, round: string, owner: string): string[] {
     const people = new Set<string>();
-    for (const name of listOf(mentions)) {
+    for (const name of listOf(parseJson(this.lastQuestion(round)?.mentions))) {
       if (name === 'human') people.add(owner);
       else if (typeof name === 'string' && isUserId(name)) people.add(name);
     }

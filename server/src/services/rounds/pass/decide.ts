@@ -150,11 +150,10 @@ export function waitForPeople(
   engine.push?.notice(message);
 }
 
-/** The agent whose question was the last one to people, unless it has left. */
+/** The agent that has asked the last question, unless it has left. */
 function askerIn({ store }: RoundsEngine, chatId: string): string | undefined {
-  const messages = store.messages(chatId, 80, true);
-  const question = messages.findLast(({ author, mentions }) => author === 'agent' && mentions?.length);
-  return store.groupMembers(chatId).find(({ agentId }) => agentId === question?.agentId)?.agentId;
+  const asker = store.lastQuestion(chatId)?.agentId;
+  return store.groupMembers(chatId).find(({ agentId }) => agentId === asker)?.agentId;
 }
 
 /**

@@ -1,6 +1,6 @@
 /**
  * Finds what never travels from the mirror to the device: files that git ignores, and those in submodules and cloned
- * repositories. Empty folders are not files either, and travel by themselves.
+ * repositories.
  */
 
 import { join } from 'node:path';

@@ -254,7 +254,7 @@ export interface SyncResult {
   pulled: number;
   pushed: number;
   deleted: number;
-  /** Those of the `pushed` files that were deleted on the device, except for files that only got another name. */
+  /** Those of the `pushed` files that were deleted on the device. Renamed files only count as written. */
   removed: string[];
   /** Paths that both sides had changed, and the `unkept` ones. */
   conflicts: string[];

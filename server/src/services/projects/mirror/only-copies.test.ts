@@ -498,7 +498,7 @@ test('after a conflict, agents read that the person’s version counts, and the 
 });
 
 test('a chat reads that a contract lacks the person’s changes where an agent has moved it meanwhile', async () => {
-  const { app, sync, mirror, inMirror, onDevice } = mirrored({ 'Entwurf.docx': '300.000 €' });
+  const { app, sync, mirror, inMirror, onDevice, engine } = mirrored({ 'Entwurf.docx': '300.000 €' });
   await sync();
   mkdirSync(join(inMirror, 'Fertig'));
   renameSync(join(inMirror, 'Entwurf.docx'), join(inMirror, 'Fertig/Vertrag.docx'));
@@ -507,6 +507,10 @@ test('a chat reads that a contract lacks the person’s changes where an agent h
     /^1 Datei in MacBook zurückgeschrieben · Vom Agenten verschoben .*: Entwurf\.docx\. Deine Fassung bleibt, wo sie war\. .* fehlt am neuen Ort deine Änderung\.$/,
   );
   expect([onDevice('Entwurf.docx'), onDevice('Fertig/Vertrag.docx')]).toEqual(['305.000 €', '300.000 €']);
+  // The folder's person reads it, too, if only a colleague sees that chat.
+  const { store } = engine;
+  const told = store.messages(store.norvChat(null, OWNER_ID)?.id ?? '').map(({ text }) => text);
+  expect(told).toEqual([expect.stringContaining('verschoben oder gelöscht: Entwurf.docx.')]);
 });
 
 test('a laptop that was restored from its backup does not take newer work away from the server', async () => {
@@ -611,11 +615,11 @@ test('moving many files or switching to a smaller branch needs no confirmation',
   renameSync(join(app, 'angebote'), join(app, '2025'));
   expect(await sync()).toMatchObject({ pulled: 60, deleted: 60 });
   renameSync(join(inMirror, '2025'), join(inMirror, 'archiv'));
-  expect(await sync()).toMatchObject({ pushed: 120, kept: null });
+  expect(await sync()).toMatchObject({ pushed: 60, kept: null });
   // An agent who tidies up may move every file to another folder.
   mkdirSync(join(inMirror, 'neu'));
   for (const name of ['archiv', 'a.txt']) renameSync(join(inMirror, name), join(inMirror, 'neu', name));
-  expect(await sync()).toMatchObject({ pushed: 122, kept: null });
+  expect(await sync()).toMatchObject({ pushed: 61, kept: null });
   for (const name of ['archiv', 'a.txt']) renameSync(join(app, 'neu', name), join(app, name));
   await sync();
 
@@ -873,7 +877,7 @@ test('a chat names the files that an agent has deleted, but not those that it ha
   rmSync(join(inMirror, 'copy.txt'));
   renameSync(join(inMirror, '2.txt'), join(inMirror, '3.txt'));
   expect(await mirror.afterRun(ID)).toMatch(
-    /^2 Dateien in MacBook zurückgeschrieben · 2 Dateien auf MacBook gelöscht: 1\.txt, copy\.txt · 1 ersetzte Fassung/,
+    /^1 Datei in MacBook zurückgeschrieben · 2 Dateien auf MacBook gelöscht: 1\.txt, copy\.txt · 1 ersetzte Fassung/,
   );
 });
 
@@ -891,7 +895,7 @@ test('a file that an agent has moved stays where it was until it has arrived', a
   });
 
   rmSync(join(app, '2026/angebot.txt'), { recursive: true });
-  expect(await sync()).toMatchObject({ pushed: 2, kept: null });
+  expect(await sync()).toMatchObject({ pushed: 1, kept: null });
   expect(readdirSync(app, { recursive: true })).toEqual(['2026', '2026/angebot.txt']);
 });
 

@@ -304,9 +304,10 @@ async function send(
         if (change.version === null) baseline.delete(change.path);
         else baseline.set(change.path, change.version);
       }
-      if (requested.endsWith(CONFLICT_SUFFIX)) continue;
+      // A renamed file counts once, under its new name.
+      if (requested.endsWith(CONFLICT_SUFFIX) || change.isRenamed) continue;
       result.pushed++;
-      if (change.version === null && !change.isRenamed) result.removed.push(change.path);
+      if (change.version === null) result.removed.push(change.path);
     }
     all.conflicts.push(...answer.conflicts.filter((path) => sent.get(path)?.path === path));
     const unkept = answer.unkept?.filter((path) => answer.conflicts.includes(path)) ?? [];

@@ -582,15 +582,15 @@ export class Mirror {
    */
   #noteConflicts(
     { id: projectId, deviceId }: DeviceProject,
-    { conflicts, isOtherFolder }: SyncResult,
+    result: SyncResult,
     runs: ReadonlySet<string>,
   ): void {
-    if (conflicts.length === 0) return;
+    if (result.conflicts.length === 0) return;
     const { projects, store, tasks } = this.#engine;
     const device = projects.deviceName(deviceId);
-    const text = isOtherFolder
-      ? sentences.otherVersions(store.projectName(projectId), device, conflicts)
-      : sentences.conflictsForAgent(device, conflicts);
+    const text = result.isOtherFolder
+      ? sentences.otherVersions(store.projectName(projectId), device, result)
+      : sentences.conflictsForAgent(device, result);
     skipDuringOutage(() =>
       store.transaction(() => {
         const chats = new Set<string>();
@@ -609,10 +609,10 @@ export class Mirror {
    * Tells the folder's person that the server had other versions of files. After a restored backup, these are the newer
    * ones.
    */
-  #tellOfOtherVersions({ id, deviceId }: DeviceProject, person: string, { conflicts }: SyncResult): void {
+  #tellOfOtherVersions({ id, deviceId }: DeviceProject, person: string, result: SyncResult): void {
     const { projects, store } = this.#engine;
-    if (conflicts.length === 0) return;
-    const text = sentences.otherVersions(store.projectName(id), projects.deviceName(deviceId), conflicts);
+    if (result.conflicts.length === 0) return;
+    const text = sentences.otherVersions(store.projectName(id), projects.deviceName(deviceId), result);
     skipDuringOutage(() => tellPerson(this.#engine, person, text));
   }
 

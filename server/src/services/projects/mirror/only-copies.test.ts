@@ -498,7 +498,7 @@ test('after a conflict, agents read that the person’s version counts, and the 
 });
 
 test('a chat reads that a contract lacks the person’s changes where an agent has moved it meanwhile', async () => {
-  const { app, sync, mirror, inMirror, onDevice } = mirrored({ 'Entwurf.docx': '300.000 €' });
+  const { app, sync, mirror, inMirror, onDevice, engine } = mirrored({ 'Entwurf.docx': '300.000 €' });
   await sync();
   mkdirSync(join(inMirror, 'Fertig'));
   renameSync(join(inMirror, 'Entwurf.docx'), join(inMirror, 'Fertig/Vertrag.docx'));
@@ -507,6 +507,10 @@ test('a chat reads that a contract lacks the person’s changes where an agent h
     /^1 Datei in MacBook zurückgeschrieben · Vom Agenten verschoben .*: Entwurf\.docx\. Deine Fassung bleibt, wo sie war\. .* fehlt am neuen Ort deine Änderung\.$/,
   );
   expect([onDevice('Entwurf.docx'), onDevice('Fertig/Vertrag.docx')]).toEqual(['305.000 €', '300.000 €']);
+  // The folder's person reads it, too, if only a colleague sees that chat.
+  const { store } = engine;
+  const told = store.messages(store.norvChat(null, OWNER_ID)?.id ?? '').map(({ text }) => text);
+  expect(told).toEqual([expect.stringContaining('verschoben oder gelöscht: Entwurf.docx.')]);
 });
 
 test('a laptop that was restored from its backup does not take newer work away from the server', async () => {

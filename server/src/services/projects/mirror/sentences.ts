@@ -9,8 +9,6 @@ import { shortTimeText } from '#base/time/berlin-time.ts';
 export const IF_RENAMED =
   '. Wurde er umbenannt oder verschoben, wähl ihn beim Anlegen eines Projekts neu: Chats und Aufträge bleiben.';
 
-const IF_MOVED = 'Hat ein Agent eine davon verschoben, fehlt am neuen Ort, was auf dem Gerät geändert wurde.';
-
 const MAKE_ROOM = 'Schaffe Platz auf der Platte oder lösche ältere Fassungen in „ersetzte-dateien“.';
 
 /** Says which files a sync would delete, and where. */
@@ -140,13 +138,23 @@ export function writtenBack(
 }
 
 /** Tells agents that the project has the person's versions of these files, and not those that an agent has written. */
-export function conflictsForAgent(device: string, paths: readonly string[]): string {
-  return `Nicht auf ${device} übernommen, obwohl von einem Agenten geändert oder gelöscht: ${listed(paths)}. Im Projekt gilt jetzt der Stand von ${device}, ohne die Änderungen des Agenten. Was er geschrieben hat, liegt auf ${device} daneben, mit der Endung .conflict-norv. ${IF_MOVED} Sieh nach, was in den Dateien steht, bevor du sie benutzt oder verschickst.`;
+export function conflictsForAgent(device: string, { conflicts, movedAway }: SyncResult): string {
+  return `Nicht auf ${device} übernommen, obwohl von einem Agenten geändert oder gelöscht: ${listed(conflicts)}. Im Projekt gilt jetzt der Stand von ${device}, ohne die Änderungen des Agenten. Was er geschrieben hat, liegt auf ${device} daneben, mit der Endung .conflict-norv.${movedText(movedAway)} Sieh nach, was in den Dateien steht, bevor du sie benutzt oder verschickst.`;
 }
 
 /** Tells people and agents that both the person's folder and the server have versions of these files. */
-export function otherVersions(project: string | null, device: string, paths: readonly string[]): string {
-  return `Auf ${device} liegen im Ordner von „${project}“ andere Fassungen als auf dem Server: ${listed(paths)}. Die im Ordner gelten jetzt, auch für die Agenten. Die vom Server liegen mit der Endung .conflict-norv daneben (zum Öffnen umbenennen, etwa in „Angebot 2.docx“). Nach einem eingespielten Backup oder auf einem neuen Gerät sind sie meist neuer. ${IF_MOVED}`;
+export function otherVersions(
+  project: string | null,
+  device: string,
+  { conflicts, movedAway }: SyncResult,
+): string {
+  return `Auf ${device} liegen im Ordner von „${project}“ andere Fassungen als auf dem Server: ${listed(conflicts)}. Die im Ordner gelten jetzt, auch für die Agenten. Die vom Server liegen mit der Endung .conflict-norv daneben (zum Öffnen umbenennen, etwa in „Angebot 2.docx“). Nach einem eingespielten Backup oder auf einem neuen Gerät sind sie meist neuer.${movedText(movedAway)}`;
+}
+
+/** Names the files that have no version beside them, because an agent has moved or deleted them. */
+function movedText(paths: readonly string[] = []): string {
+  if (paths.length === 0) return '';
+  return ` Davon hat ein Agent verschoben oder gelöscht: ${listed(paths)}. Nach einem Verschieben fehlt am neuen Ort, was auf dem Gerät geändert wurde.`;
 }
 
 /** Tells a person that agents have replaced or deleted files in their folder today. */

@@ -504,7 +504,7 @@ test('a chat reads that a contract lacks the person’s changes where an agent h
   renameSync(join(inMirror, 'Entwurf.docx'), join(inMirror, 'Fertig/Vertrag.docx'));
   writeFiles(app, { 'Entwurf.docx': '305.000 €' });
   expect(await mirror.afterRun(ID)).toMatch(
-    /^1 Datei in MacBook zurückgeschrieben · Vom Agenten verschoben .*: Entwurf\.docx\. Deine Fassung bleibt, wo sie war\. .* fehlt am neuen Ort deine Änderung\.$/,
+    /^1 Datei in MacBook zurückgeschrieben · Vom Agenten verschoben .*: Entwurf\.docx\. Die Fassung dort bleibt\. .* fehlt am neuen Ort die Änderung\.$/,
   );
   expect([onDevice('Entwurf.docx'), onDevice('Fertig/Vertrag.docx')]).toEqual(['305.000 €', '300.000 €']);
   // The folder's person reads it, too, if only a colleague sees that chat.

@@ -106,7 +106,7 @@ export function writtenBack(
   const moved = movedAway.filter((path) => !unkept.includes(path));
   if (moved.length > 0) {
     parts.push(
-      `Vom Agenten verschoben oder gelöscht, während du daran gearbeitet hast: ${listed(moved)}. Deine Fassung bleibt, wo sie war. Hat er sie verschoben, fehlt am neuen Ort deine Änderung`,
+      `Vom Agenten verschoben oder gelöscht und zugleich auf ${device} geändert: ${listed(moved)}. Die Fassung dort bleibt. Hat er sie verschoben, fehlt am neuen Ort die Änderung`,
     );
   }
   const conflicts = result.conflicts.filter((path) => ![...unkept, ...moved].includes(path));

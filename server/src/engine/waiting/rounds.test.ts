@@ -12,7 +12,8 @@ import { cancelCommitment } from '../wake/wake.ts';
 const MINUTE = 60_000;
 
 it('a reminder in a round that waits for somebody is announced once, also over restarts, and then comes', async () => {
-  const scene = roundScene((name) => (name === 'Emil' ? '@Kurt, passt dir Montag?' : 'Denkt an die Frist.'), {
+  const byEmil = ['@Kurt, passt dir Montag?', 'Dann Montag.'];
+  const scene = roundScene((name) => (name === 'Emil' && byEmil.shift()) || 'Denkt an die Frist.', {
     people: ['Kurt'],
   });
   const { store, chatId, agents, clock, write, said, at } = scene;

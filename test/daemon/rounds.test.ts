@@ -72,7 +72,7 @@ test('after a kill in a post a conversation answers the next message, and a work
   const [talking, working] = [inRound(again, talk), inRound(again, work)];
   expect([(await talking.state())?.status, (await working.state())?.status]).toEqual(['idle', 'paused']);
   await talking.say('@Emil bist du da?\n---\n#say Bin da.');
-  expect(await talking.message(({ text }) => text === 'Bin da.')).toMatchObject({ status: 'done' });
+  await talking.message(({ text, status }) => text === 'Bin da.' && status === 'done');
 
   const card = (await working.messages()).find((message) => message.card?.type === 'group-paused')?.card;
   expect(card).toMatchObject({ reason: 'restart', status: 'open' });

@@ -65,8 +65,9 @@ export function deviceGone(device: string): string {
 }
 
 export function archivedWithChanges(count: number): string {
-  const files = count === 1 ? '1 Datei ist' : `${count} Dateien sind`;
-  return `Das Projekt ist archiviert, und ${files} noch nicht in seinem Ordner angekommen. Wähl den Ordner wieder als Projekt, dann kommen sie an.`;
+  const [files, arrive] =
+    count === 1 ? ['1 Datei ist', 'kommt sie'] : [`${count} Dateien sind`, 'kommen sie'];
+  return `Das Projekt ist archiviert, und ${files} noch nicht in seinem Ordner angekommen. Wähl den Ordner wieder als Projekt, dann ${arrive} an.`;
 }
 
 /** Says that an agent has put aside what a chat was told would arrive. */

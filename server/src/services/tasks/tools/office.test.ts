@@ -48,10 +48,10 @@ it('stores one file per name, with its last version, and a copy in the project',
 
 it('two invoices of one year do not replace each other', async () => {
   const { call, runDir } = await writing();
-  for (const name of ['Rechnung 17/2027', 'outputs/Rechnung 18/2027', './Angebot']) {
+  for (const name of ['Rechnung 17/2027', 'outputs/Rechnung 18/2027', './Rechnung 19/2027', './Angebot']) {
     await call('create_document', { name, markdown: name });
   }
-  const files = ['Angebot.docx', 'Rechnung 17-2027.docx', 'Rechnung 18-2027.docx'];
+  const files = ['Angebot.docx', 'Rechnung 17-2027.docx', 'Rechnung 18-2027.docx', 'Rechnung 19-2027.docx'];
   expect(readdirSync(join(runDir, 'outputs'))).toEqual(files);
 });
 

@@ -169,7 +169,7 @@ function baseName({ args, kind }: OfficeCall): string {
 function fileName(call: OfficeCall, name = baseName(call)): string {
   const { extension } = call.kind;
   // An agent may give a path. In "Rechnung 17/2027", the number would be taken for a folder and left out.
-  const path = /^(?:.*?\/)?(?:outputs|results)\/|^\.*\/(?:.*\/)?/;
+  const path = /^(?:.*?\/)?(?:outputs|results)\/|^\/.*\/|^(?:\.*\/)+/;
   const wanted = name.replace(path, '').replaceAll('/', '-') + extension;
   const file = safeName(wanted, mimeFromName(wanted));
   // Names with "~$" belong to lock files of office programs, which are never shown on a card.

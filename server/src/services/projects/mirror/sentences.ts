@@ -155,7 +155,7 @@ export function otherVersions(
 /** Names the files that have no version beside them, because an agent has moved or deleted them. */
 function movedText(paths: readonly string[] = []): string {
   if (paths.length === 0) return '';
-  return ` Davon hat ein Agent verschoben oder gelöscht: ${listed(paths)}. Nach einem Verschieben fehlt am neuen Ort, was auf dem Gerät geändert wurde.`;
+  return ` Ohne Fassung daneben, weil von einem Agenten verschoben oder gelöscht: ${listed(paths)}. Nach einem Verschieben fehlt am neuen Ort, was auf dem Gerät geändert wurde.`;
 }
 
 /** Tells a person that agents have replaced or deleted files in their folder today. */

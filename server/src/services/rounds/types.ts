@@ -15,6 +15,7 @@ export type RoundsEngine = Pick<
   | 'externalBudget'
   | 'groups'
   | 'harnessOrder'
+  | 'memory'
   | 'norvLimitNote'
   | 'norvRemaining'
   | 'now'

@@ -86,6 +86,11 @@ it('waits for a task, gives the lead one turn after a failed one, and ends with 
   expect(result?.card.results.slice(0, 3)).toEqual(['Angebot von Meier', '3', 'x']);
   expect(result?.card.results).toHaveLength(20);
   expect(store.groupWork(chatId)).toMatchObject({ mode: 'talk', goal: 'Umziehen', workStartedAt: null });
+  const find = () => engine.memory.search('Meier Mai', { userId: OWNER_ID, mode: 'keyword' });
+  const found = [{ text: expect.stringMatching(/Wir ziehen im Mai um\..*Angebot von Meier/) }];
+  expect(await find()).toMatchObject(found);
+  await engine.memory.rebuild();
+  expect(await find()).toMatchObject(found);
 
   expect(store.openCards(OWNER_ID)).toHaveLength(1);
   roundResultSeen(engine, result?.id ?? '');

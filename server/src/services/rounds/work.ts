@@ -7,6 +7,7 @@ import { listOf } from '@norv/shared/json';
 import type { Message } from '@norv/shared/records/message';
 import { singleLine, truncate } from '@norv/shared/text';
 import { HttpError } from '#base/http-error.ts';
+import { attempt } from '#db/attempt.ts';
 import { inertLine } from '#prompts/result-block.ts';
 import { changeCard } from '#services/announce.ts';
 import { emitChat, postNote } from './announce.ts';
@@ -234,6 +235,8 @@ export function closeRound(
   }
   engine.emitMessage(message, false);
   emitChat(engine, chatId);
+  const chat = store.chat(chatId);
+  if (chat) attempt('Ergebnis ins Gedächtnis aufnehmen', () => engine.memory.indexPass(chat, null, message));
   return 'Arbeitsrunde abgeschlossen — die Karte mit dem Ergebnis ist bei den Menschen der Runde. Schreib jetzt nur noch einen kurzen Schlusssatz.';
 }
 

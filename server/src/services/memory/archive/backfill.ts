@@ -413,10 +413,10 @@ const IDS = {
 
 /**
  * Whether a message belongs to the conversation. Cards do not, except for that of a call, whose text is the transcript,
- * and those of approved actions.
+ * the result of a work round, and those of approved actions.
  */
 function isKept(message: Message): boolean {
   const { card, status } = message;
   const isSaid = (card === null || card.type === 'call') && shortText(message).trim() !== '';
-  return status === 'done' && (isSaid || isApproved(message));
+  return status === 'done' && (isSaid || card?.type === 'round-result' || isApproved(message));
 }

@@ -12,6 +12,7 @@ import { cut } from '@norv/shared/text';
 import { messageTimeText } from '#base/time/berlin-time.ts';
 import { previewText } from '#services/approval/ceo/prompt-blocks.ts';
 import { shortText } from '#services/files/attachments/prompt.ts';
+import { lineText } from '#services/rounds/post/lines.ts';
 import type { Memory } from '../index.ts';
 import { speakerLabel } from '../speaker.ts';
 import { EMBED_MIN, formatDateDe, htmlToText } from '../text.ts';
@@ -72,7 +73,7 @@ export function turnSource(
   // People's messages are stored as typed, and a search may show them to other agents. An agent may have quoted a value
   // before it came into the vault.
   const maskFor = store.maskUser({ chatId: chat.id });
-  const answered = store.mask(plainMentions(archivedWords(answer)).trim(), maskFor);
+  const answered = store.mask(plainMentions(archivedWords(engine, answer)).trim(), maskFor);
   const lines = [
     ...asked.map(({ speaker, text }) => `${speaker}: ${store.mask(text, maskFor)}`),
     answered && `${speakerLabel(engine, answer, chat)}: ${answered}`,
@@ -98,9 +99,10 @@ export function turnSource(
   };
 }
 
-/** The words of a message. Those of a mail that a person has approved stand only on its card. */
-function archivedWords(message: Message): string {
+/** The words of a message. Those of a work round's result and of a mail that a person has approved stand only on a card. */
+function archivedWords(engine: MemoryEngine, message: Message): string {
   const { card } = message;
+  if (card?.type === 'round-result') return lineText(engine, message, true);
   if (!isApproved(message) || card?.type !== 'approval') return shortText(message);
   return `Freigegeben: ${card.title}\n${cut(previewText(card.preview), APPROVED_MAX)}`;
 }

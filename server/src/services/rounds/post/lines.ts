@@ -31,11 +31,12 @@ export function readable(
 }
 
 /**
- * Returns a message or card as text. Mentions are still tokens, and nothing is escaped. The result of a task is
- * shortened to one line unless `isWhole` is set.
+ * Returns a message or card as text. Mentions are still tokens, and nothing is escaped. The result of a task or a work
+ * round is shortened to one line unless `isWhole` is set.
  */
 export function lineText({ store }: Pick<RoundsEngine, 'store'>, message: Message, isWhole = false): string {
   const { card, text } = message;
+  const resultText = (content: string) => (isWhole ? content : truncate(singleLine(content), RESULT_MAX));
   switch (card?.type) {
     case undefined:
       return Attachments.shortText(message);
@@ -46,16 +47,14 @@ export function lineText({ store }: Pick<RoundsEngine, 'store'>, message: Messag
     }
     case 'result': {
       const files = card.files.map(({ path, name }) => path || name).join(', ');
-      const content = isWhole ? card.content : truncate(singleLine(card.content), RESULT_MAX);
-      return `[Ergebnis „${card.title}“] ${content}${files && ` · Dateien: ${files}`}`;
+      return `[Ergebnis „${card.title}“] ${resultText(card.content)}${files && ` · Dateien: ${files}`}`;
     }
     case 'artifact':
       return `[Artefakt „${card.title}“]${text && ` ${text}`}`;
     case 'round-result': {
       const results = card.results.join('; ');
-      const summary = truncate(singleLine(card.summary), RESULT_MAX);
       const head = `[Arbeitsrunde abgeschlossen — Ziel „${card.goal}“]`;
-      return `${head} ${summary}${results && ` · Ergebnisse: ${results}`}`;
+      return `${head} ${resultText(card.summary)}${results && ` · Ergebnisse: ${results}`}`;
     }
     default:
       return text;

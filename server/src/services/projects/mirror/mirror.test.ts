@@ -372,11 +372,14 @@ test('many deletions or an emptied folder need a confirmation', async () => {
   // The person may have cleaned up the laptop, and the mirror then has the only copies.
   for (const name of readdirSync(app)) rmSync(join(app, name));
   expect((await mirror.sync(ID)).error).toContain('2 Dateien fehlen im Ordner auf MacBook');
+  // A new file there does not answer the question.
+  writeFiles(app, { 'later.txt': 'later' });
+  expect((await mirror.sync(ID)).error).toContain('2 Dateien fehlen im Ordner auf MacBook');
   expect(readdirSync(inMirror)).toHaveLength(2);
   expect(await sync({ undoDeletes: true })).toMatchObject({ pushed: 2, deleted: 0 });
   expect(readdirSync(app)).toEqual(readdirSync(inMirror));
   for (const name of readdirSync(app)) rmSync(join(app, name));
-  expect(await sync({ allowDeletes: true })).toMatchObject({ deleted: 2 });
+  expect(await sync({ allowDeletes: true })).toMatchObject({ deleted: 3 });
 });
 
 test('a restored backup undoes nothing that the person has done since, and the agent’s waiting work arrives', async () => {
@@ -726,6 +729,18 @@ test('a chat reads that an agent could not tidy up because the laptop has no roo
     /^Nicht ersetzt oder gelöscht, weil auf MacBook der Platz fehlt, /,
   );
   expect(onDevice('alt.txt')).toBe('v0');
+});
+
+test('a chat promises a version beside the person’s only if the laptop has stored it', async () => {
+  const name = `${'Sterbeurkunde '.repeat(17)}.txt`;
+  const { engine, sync, mirror, app, inMirror, mirrorHas } = mirrored({ [name]: 'v0' });
+  await sync();
+  // With the ending of such a version, the name is too long for the disk.
+  writeFiles(app, { [name]: 'person' });
+  writeFiles(inMirror, { [name]: 'agent' });
+  expect(await mirror.afterRun(ID)).toMatch(/^Nicht übernommen /);
+  expect(mirrorHas(name)).toBe('agent');
+  expect(engine.store.messages(engine.store.norvChat(null, OWNER_ID)?.id ?? '', 9)).toEqual([]);
 });
 
 test('a person who has tidied up a folder reads once that its sync waits for them', async () => {

@@ -136,8 +136,10 @@ export async function syncWithDevice(
   const contents = new Set(
     sends ? [...local].flatMap(([path, [, , hash]]) => (leaving.has(path) ? [] : hash)) : [],
   );
+  // The question stays open until it is answered, also if some of the files are back or the folder has new ones.
+  const asksAlways = isNewFolder || state.errorCode === 'too_many_deletes';
   if (!job.allowDeletes)
-    await refuseManyDeletes(job, plan, device, { baseline, local, contents, isNewFolder });
+    await refuseManyDeletes(job, plan, device, { baseline, local, contents, asksAlways });
 
   const transferred = agreedFiles(files, local);
   await slices.pause();
@@ -253,8 +255,8 @@ async function refuseManyDeletes(
     baseline,
     local,
     contents,
-    isNewFolder,
-  }: Pick<Transfer, 'baseline' | 'local' | 'contents'> & { isNewFolder: boolean },
+    asksAlways,
+  }: Pick<Transfer, 'baseline' | 'local' | 'contents'> & { asksAlways: boolean },
 ): Promise<void> {
   const deleted = plan.delete.filter((path) => !contents.has(hashOfVersion(baseline.get(path) ?? '')));
   // If no known file is left in the mirror, also under another name, it was probably lost. That is more likely than an
@@ -266,7 +268,7 @@ async function refuseManyDeletes(
   }
   // A folder without any file was perhaps cleaned up, and the mirror then has the only copies. A new one is perhaps
   // meant to be empty.
-  const limit = (files.size === 0 || isNewFolder) && plan.remove.length > 0 ? 0 : DELETE_LIMIT;
+  const limit = (files.size === 0 || asksAlways) && plan.remove.length > 0 ? 0 : DELETE_LIMIT;
   if (plan.delete.length + plan.remove.length <= limit) return;
 
   const onDevice = new Set([...files.values()].map(([, , hash]) => hash));

@@ -101,16 +101,19 @@ export async function writeBack(transfer: Transfer, plan: SyncPlan): Promise<str
   for (const path of later) if (refused.has(deletedContent(path))) rejected.add(path);
   await sendAll(later.filter((path) => !missing.has(deletedContent(path))).map(deletionOf));
 
-  for (const path of plan.conflicts) conflicts.add(path);
   const copies = plan.conflicts.filter((path) => local.has(path));
   const copied = await send(
     transfer,
     copies.map((path) => ({ path, kind: 'copy' })),
   );
   for (const path of plan.conflicts) {
-    if (!local.has(path) || copied.written.has(path)) settled.push(path);
     // Without a copy on the device, replacing the mirror's file would lose the agent's version.
-    else rejected.add(path);
+    if (local.has(path) && !copied.written.has(path)) {
+      rejected.add(path);
+      continue;
+    }
+    conflicts.add(path);
+    settled.push(path);
   }
   return settled;
 }

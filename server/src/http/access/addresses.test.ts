@@ -57,8 +57,11 @@ test('only public addresses count as reachable from outside', () => {
 
 test('webhooks use the configured address rather than that of the request', () => {
   const addresses = new Addresses(null);
-  const base = () => addresses.webhookAddress(request({ host: '10.0.0.1' }), 'art_1');
-  expect(base()).toMatchObject({ base: 'http://10.0.0.1', local: true });
+  const base = (host = '10.0.0.1') => addresses.webhookAddress(request({ host }), 'art_1');
+  const inNetwork = { local: true, problem: expect.stringContaining('Geräte in deinem Netz bzw. Tailnet') };
+  expect(base()).toMatchObject({ base: 'http://10.0.0.1', ...inNetwork });
+  const onMachine = { local: true, problem: expect.stringContaining('nur an diesem Rechner') };
+  expect(base('127.0.0.1:4317')).toMatchObject(onMachine);
   vi.stubEnv('NORV_OAUTH_BASE_URL', 'https://oauth.example');
   expect(base()).toMatchObject({ base: 'https://oauth.example', local: false });
   vi.stubEnv('NORV_WEBHOOK_BASE_URL', ' https://hooks.example/ ');

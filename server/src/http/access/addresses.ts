@@ -12,8 +12,10 @@ const MESH_CACHE_MS = 60_000;
 /** The domain that Tailscale gives to the machines of its network. */
 const MESH_SUFFIX = '.ts.net';
 
-const LOCAL_HINT =
-  'Diese Adresse erreichen nur Geräte in deinem Netz bzw. Tailnet. Für GitHub, Stripe & Co. brauchst du eine öffentliche Adresse (z. B. über tailscale funnel) und setzt NORV_WEBHOOK_BASE_URL.';
+const PUBLIC_HINT =
+  'Für GitHub, Stripe & Co. brauchst du eine öffentliche Adresse (z. B. über tailscale funnel) und setzt NORV_WEBHOOK_BASE_URL.';
+const NETWORK_HINT = `Diese Adresse erreichen nur Geräte in deinem Netz bzw. Tailnet. ${PUBLIC_HINT}`;
+const MACHINE_HINT = `Diese Adresse geht nur an diesem Rechner. Andere Geräte in deinem Netz brauchen die, unter der sie Norvd öffnen. ${PUBLIC_HINT}`;
 
 const BRACKETED = /^\[[0-9a-f:.]+\](:\d{1,5})?$/i;
 const NAMED = /^[a-z\d](?:[a-z\d.-]{0,251}[a-z\d])?(:\d{1,5})?$/i;
@@ -53,7 +55,8 @@ export class Addresses {
   webhookAddress(request: IncomingMessage, id: string): WebhookAddress {
     const base = webhookBase(request);
     const local = privateBase(base);
-    return { base, local, problem: local ? LOCAL_HINT : blockedText(base, id) };
+    const localHint = isOwnMachine(base) ? MACHINE_HINT : NETWORK_HINT;
+    return { base, local, problem: local ? localHint : blockedText(base, id) };
   }
 
   /** The addresses that a phone should try, the most likely one first. */
@@ -117,6 +120,11 @@ function blockedText(base: string, id: string): string | null {
   }
   if (publicPathsOf().includes(`hook:${id}`)) return null;
   return `Dein Server ist verborgen: Von außen kommt hier kein Aufruf an, bis dieser Webhook auf dem Server freigeschaltet ist, mit: sudo norvd visibility --open hook:${id}`;
+}
+
+/** Whether a base means the machine itself, on whichever device it is opened. */
+export function isOwnMachine(base: string): boolean {
+  return /^(localhost|127\.|\[::1\]$)/.test(new URL(base).hostname);
 }
 
 /** Whether a base can be reached only from the local network or the Tailscale network. */

@@ -7,7 +7,7 @@ import { isRelayOnly, isServer, visibility } from '#base/mode.ts';
 import { SHARE_BUSY_HTML, SHARE_GONE_CSP, SHARE_GONE_HTML } from '#services/live/share/gone-page.ts';
 import { listLinks, newLinkDatasets } from '#services/live/share/links.ts';
 import { ARTIFACT_LINK_LIMITS, type ShareReply } from '#services/live/share/types.ts';
-import { privateBase, requestBase } from '../access/addresses.ts';
+import { isOwnMachine, privateBase, requestBase } from '../access/addresses.ts';
 import type { Exchange, HttpContext } from '../context.ts';
 import { stackOf } from '../failures.ts';
 import { forwarded, lastValue, privatePeer } from '../request.ts';
@@ -134,7 +134,7 @@ function reachabilityOf(base: string): Pick<ArtifactShareInfo, 'reach' | 'hint'>
   if (!URL.canParse(base)) {
     return { reach: 'unavailable', hint: 'Nicht verfügbar: die Adresse dieser Anfrage ist unklar.' };
   }
-  if (/^(localhost|127\.|\[::1\]$)/.test(new URL(base).hostname)) {
+  if (isOwnMachine(base)) {
     return {
       reach: 'machine',
       hint: 'Nur an diesem Rechner — andere Geräte erreichen diese Adresse nicht. Öffne Norvd über die Adresse im Netz bzw. Tailnet, dann gilt der Link dort.',

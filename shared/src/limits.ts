@@ -1,7 +1,9 @@
-/** The longest texts that the daemon accepts from a client, in UTF-16 code units. */
+/** The most that the daemon accepts from a client. The lengths of texts are in UTF-16 code units. */
 
 /** A message in a chat or a task. */
 export const MESSAGE_MAX = 200_000;
+
+export const ATTACHMENTS_PER_MESSAGE = 10;
 
 /** An agent's job description, a project's briefing, or the instructions for all agents. */
 export const INSTRUCTIONS_MAX = 100_000;

@@ -102,6 +102,21 @@ test('a refused message and all messages after it return to the composer in orde
   expect(daemon.requests.filter(({ path }) => path === '/api/chats/b/messages')).toHaveLength(1);
 });
 
+test('more files than a message can have go ahead of the text, in messages of their own', async () => {
+  const { add } = queues.attachmentQueue('m');
+  const names = Array.from({ length: 12 }, (_, nr) => `Memo ${nr}`);
+  const uploads = names.map((name) => add(file, { name }));
+  await Promise.all(uploads.slice(0, 6));
+  daemon.on(SEND, storeMessage);
+  await outbox.postMessage({ chatId: 'm' }, 'Alles aus Schacht 2');
+  const sent = daemon.state.messages.m?.map(({ text, attachments }) => [text, attachments?.length]);
+  expect(sent).toEqual([
+    ['', 10],
+    ['Alles aus Schacht 2', 2],
+  ]);
+  expect(queued('m')).toEqual([]);
+});
+
 test('a file that the daemon has deleted meanwhile is marked, and the others stay', async () => {
   daemon.on(SEND, storeMessage);
   const { add } = queues.attachmentQueue('l');

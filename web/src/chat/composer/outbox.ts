@@ -1,4 +1,5 @@
 import { errorText } from '@norv/shared/errors';
+import { ATTACHMENTS_PER_MESSAGE } from '@norv/shared/limits';
 import type { Attachment, Message } from '@norv/shared/records/message';
 import { useEffect, useMemo } from 'react';
 import { api } from '../../client/api/index.ts';
@@ -75,10 +76,25 @@ const kept = keptList<KeptMessage>('message', (_, { message, uploads = [], files
  * the stored message, or to undefined.
  */
 export function postMessage(place: ChatOrThread, text: string): Promise<Message | undefined> {
+  const { listRef } = attachmentQueue(place.chatId, place.threadId);
+  const files = listRef.current.filter(
+    (item) => !item.isTaken && (item.status === 'done' || isUploading(item)),
+  );
+  // The files of many messages can return together, and people would have to delete those that are too many for one.
+  // The text comes last, because it can be about all of them.
+  while (files.length > ATTACHMENTS_PER_MESSAGE) {
+    void postFiles(place, '', files.splice(0, ATTACHMENTS_PER_MESSAGE));
+  }
+  return postFiles(place, text, files);
+}
+
+function postFiles(
+  place: ChatOrThread,
+  text: string,
+  files: readonly QueueItem[],
+): Promise<Message | undefined> {
   const key = queueKey(place.chatId, place.threadId);
-  const isFree = ({ isTaken }: QueueItem) => !isTaken;
-  const attachments = takeReady(key, isFree);
-  const files = attachmentQueue(place.chatId, place.threadId).listRef.current.filter(isFree);
+  const attachments = takeReady(key, (item) => files.some((file) => file.key === item.key));
   const uploads = files.filter(isUploading).map((item) => item.key);
   if (!text && uploads.length === 0 && attachments.length === 0) return Promise.resolve(undefined);
   const message = previewOf(place, text, attachments);

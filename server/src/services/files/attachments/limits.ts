@@ -1,6 +1,5 @@
+export { ATTACHMENTS_PER_MESSAGE } from '@norv/shared/limits';
 export { ATTACHMENT_MAX } from '#base/files/stored-file.ts';
-
-export const ATTACHMENTS_PER_MESSAGE = 10;
 
 /** The most bytes of text files in one prompt. */
 export const TEXT_INLINE_MAX = 60_000;

@@ -136,10 +136,9 @@ export async function syncWithDevice(
   const contents = new Set(
     sends ? [...local].flatMap(([path, [, , hash]]) => (leaving.has(path) ? [] : hash)) : [],
   );
-  // The question stays open until it is answered, also if some of the files are back or the folder has new ones.
-  const asksAlways = isNewFolder || state.errorCode === 'too_many_deletes';
+  const isAsked = state.errorCode === 'too_many_deletes';
   if (!job.allowDeletes)
-    await refuseManyDeletes(job, plan, device, { baseline, local, contents, asksAlways });
+    await refuseManyDeletes(job, plan, device, { baseline, local, contents, isNewFolder, isAsked });
 
   const transferred = agreedFiles(files, local);
   await slices.pause();
@@ -255,8 +254,9 @@ async function refuseManyDeletes(
     baseline,
     local,
     contents,
-    asksAlways,
-  }: Pick<Transfer, 'baseline' | 'local' | 'contents'> & { asksAlways: boolean },
+    isNewFolder,
+    isAsked,
+  }: Pick<Transfer, 'baseline' | 'local' | 'contents'> & { isNewFolder: boolean; isAsked: boolean },
 ): Promise<void> {
   const deleted = plan.delete.filter((path) => !contents.has(hashOfVersion(baseline.get(path) ?? '')));
   // If no known file is left in the mirror, also under another name, it was probably lost. That is more likely than an
@@ -268,7 +268,9 @@ async function refuseManyDeletes(
   }
   // A folder without any file was perhaps cleaned up, and the mirror then has the only copies. A new one is perhaps
   // meant to be empty.
-  const limit = (files.size === 0 || asksAlways) && plan.remove.length > 0 ? 0 : DELETE_LIMIT;
+  const isOnlyCopy = (files.size === 0 || isNewFolder) && plan.remove.length > 0;
+  // A question stays open until it is answered, also if some of the files are back or the folder has new ones.
+  const limit = isAsked || isOnlyCopy ? 0 : DELETE_LIMIT;
   if (plan.delete.length + plan.remove.length <= limit) return;
 
   const onDevice = new Set([...files.values()].map(([, , hash]) => hash));

@@ -138,7 +138,8 @@ function mirrorText(status: MirrorStatus | null, answer: MirrorAnswer | null): s
       'Es gibt sie nur hier, in Git meist als Commit „Wartet auf das Gerät“: Verwirf sie nicht nebenbei, und push sie nie mit.',
     status.git &&
       'Was Git ignoriert, was in Submodulen oder geklonten Repos liegt und leere Ordner kommen dort nicht an.',
-    answer.refused && `${answer.refused}.`,
+    answer.refused &&
+      `${answer.refused}. Was davon im Spiegel fehlt, kommt nicht mit, wenn du Ordner verschiebst, kopierst oder packst: Sag das dazu.`,
   );
 }
 

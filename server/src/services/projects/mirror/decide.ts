@@ -3,7 +3,6 @@
  * side that differs from it is the one that changed the file.
  */
 
-import type { MirrorStatus } from '@norv/shared/records/project';
 import { TRANSFER_MAX_BYTES } from '#services/node/folders/index.ts';
 import { UNREADABLE_BYTES } from '#services/node/project-folders/mirror-files.ts';
 import type { MirrorEntry } from '#services/node/project-folders/types.ts';
@@ -110,16 +109,6 @@ export function agreedFiles(device: FileList, mirror: FileList): Map<string, str
     if (isEqual(file, mirror.get(path))) agreed.set(path, versionOf(file[2], file[3]));
   }
   return agreed;
-}
-
-/** Counts the changes in the mirror that have not reached the device yet, and those of them that it has not refused. */
-export function countChanges(
-  mirror: FileList,
-  baseline: Baseline,
-  rejected: ReadonlySet<string>,
-): Pick<MirrorStatus, 'pending' | 'waiting'> {
-  const changed = changedPaths(mirror, baseline);
-  return { pending: changed.length, waiting: changed.filter((path) => !rejected.has(path)).length };
 }
 
 /** Returns the files that one side has changed, created or deleted since both agreed on the baseline. */

@@ -724,7 +724,7 @@ test('a file that the laptop cannot read for a while stays in the mirror, and is
   expect([mirrorHas('a.txt'), mirrorHas('b.txt')]).toEqual(['v0', 'by agent']);
   expect(mirror.answer(ID)).toMatchObject({
     isCurrent: true,
-    refused: expect.stringContaining('a.txt, b.txt'),
+    refused: expect.stringContaining('b.txt, a.txt'),
   });
 
   for (const name of ['a.txt', 'b.txt']) chmodSync(join(app, name), 0o644);
@@ -747,6 +747,20 @@ test('a chat reads that a file waits although the folder also holds one that is 
   device.closed = false;
   await sync();
   expect(engine.store.messages(chat.id, 9).at(-1)?.text).toMatch(/^Nachgetragen: 1 Datei in MacBook/);
+});
+
+test('a chat names the archive that an agent has made too large, also beside many large files of the laptop', async () => {
+  const { app, mirror, inMirror, engine } = mirrored({ 'text.txt': 'v0' });
+  const large = (folder: string, name: string) => {
+    writeFiles(folder, { [name]: '' });
+    truncateSync(join(folder, name), TRANSFER_MAX_BYTES + 1);
+  };
+  for (let page = 1; page <= 6; page++) large(app, `Seite ${page}.psd`);
+  const { agent, chat } = testAgent(engine.store);
+  const taskId = testTask(engine.store, agent.id, chat.id);
+  await mirror.beforeRun(ID, taskId);
+  large(inMirror, 'Verlag.zip');
+  expect(await mirror.afterRun(ID, taskId)).toMatch(/^Nicht übernommen .*: Verlag\.zip, .* und 2 weitere\.$/);
 });
 
 test('agents get no old version of a plan that has become too large, and the new one stays on the laptop', async () => {

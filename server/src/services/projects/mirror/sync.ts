@@ -25,7 +25,6 @@ import {
   agreedFiles,
   type Baseline,
   changedPaths,
-  countChanges,
   decide,
   type FileList,
   hashOfVersion,
@@ -184,6 +183,9 @@ export async function syncWithDevice(
   await slices.pause();
   const isBehind = changedPaths(after.files, base).some((path) => !rejected.has(path));
   await slices.pause();
+  const pending = changedPaths(listed, base);
+  // Chats name only the first paths, and a file that an agent has promised matters more than the device's large ones.
+  const refused = new Set([...pending.filter((path) => rejected.has(path)), ...rejected]);
   result.conflicts = [...transfer.conflicts];
   result.movedAway = result.conflicts.filter((path) => !local.has(path));
   return {
@@ -205,10 +207,11 @@ export async function syncWithDevice(
     stays: (await stayingEntries(mirror)).slice(0, LISTED_PATHS_MAX),
     error: null,
     errorCode: null,
-    rejected: [...rejected].slice(0, LISTED_PATHS_MAX),
-    rejectedCount: rejected.size,
+    rejected: [...refused].slice(0, LISTED_PATHS_MAX),
+    rejectedCount: refused.size,
     conflicts: openConflicts([...state.conflicts, ...result.conflicts], after.files).slice(-LISTED_PATHS_MAX),
-    ...countChanges(listed, base, rejected),
+    pending: pending.length,
+    waiting: pending.filter((path) => !rejected.has(path)).length,
   };
 }
 

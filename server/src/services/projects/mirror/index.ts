@@ -498,11 +498,10 @@ export class Mirror {
         const told = [idOf(options.run), ...(late === null ? [] : before.waitingTasks)];
         this.#tellOfQuestion(project, result.error, told);
       }
-      const state = {
-        ...before,
-        error: result.error,
-        errorCode: isUnconfirmed ? 'too_many_deletes' : null,
-      } as const;
+      // A lost connection leaves a question open, and the status shows anyway that the device is away.
+      const state: MirrorState = node?.closed
+        ? before
+        : { ...before, error: result.error, errorCode: isUnconfirmed ? 'too_many_deletes' : null };
       await withPending({ mirror, home, staging, mode }, state).then(save).catch(warnOfState);
     } finally {
       if (this.#syncing.delete(projectId)) this.#announce(projectId);

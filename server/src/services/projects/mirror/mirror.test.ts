@@ -372,7 +372,11 @@ test('many deletions or an emptied folder need a confirmation', async () => {
   // The person may have cleaned up the laptop, and the mirror then has the only copies.
   for (const name of readdirSync(app)) rmSync(join(app, name));
   expect((await mirror.sync(ID)).error).toContain('2 Dateien fehlen im Ordner auf MacBook');
-  // A new file there does not answer the question.
+  // Neither a lost connection nor a new file there answers the question.
+  device.beforeRequest = () => device.close();
+  await mirror.sync(ID);
+  device.beforeRequest = null;
+  device.closed = false;
   writeFiles(app, { 'later.txt': 'later' });
   expect((await mirror.sync(ID)).error).toContain('2 Dateien fehlen im Ordner auf MacBook');
   expect(readdirSync(inMirror)).toHaveLength(2);

@@ -3,8 +3,8 @@
  *
  * A copy has the path and the time of its file, so a file that differs in size or time has changed since. Files that
  * git has are not copied, nor ignored folders that programs fill, nor anything above the limits. Beyond these, the files
- * that people changed last count, and half of the room is for documents. All others, such as recordings, get a second
- * name while a run works (`hold`).
+ * that people changed last count, and half of the room is for documents. All others, such as long recordings, get a
+ * second name while a run works (`hold`).
  */
 
 import { closeSync, constants, fstatSync, linkSync, mkdirSync, renameSync, utimesSync } from 'node:fs';
@@ -15,6 +15,7 @@ import { Slices } from '#base/async/slices.ts';
 import { spareBytes } from '#base/files/free-space.ts';
 import { anchoredCopy, handlePath, tryTo } from '#base/safe-fs/handles.ts';
 import { statusOf, symlinkOnPath } from '#base/safe-fs/index.ts';
+import { TRANSFER_MAX_BYTES } from '#services/node/folders/index.ts';
 import type { KeptVersions } from '#services/node/project-folders/kept-versions.ts';
 import {
   fileHash,
@@ -26,8 +27,8 @@ import { isOpenInOffice } from '#services/node/project-folders/write-back.ts';
 import { missingFolder } from '../paths.ts';
 import { coveredByGit } from './git-files.ts';
 
-/** The largest file that is copied. A few videos would otherwise take the place of all documents. */
-const FILE_MAX_BYTES = 50 * 1024 ** 2;
+/** Larger files get only the room that all others leave. A few videos would otherwise take the place of documents. */
+export const LARGE_FILE_BYTES = 50 * 1024 ** 2;
 /** The most bytes of all copies of a folder. They also never take more than half of the disk's free space. */
 const COPIES_MAX_BYTES = 2 * 1024 ** 3;
 /** Most documents are smaller than this, and most photos and scans are larger. */
@@ -77,8 +78,8 @@ export class FolderCopies {
   readonly #files: string;
   readonly #maxBytes: number;
   #copies = new Map<string, FileState>();
-  /** The files that have no copy, because they are too large or too many. */
-  #uncopied: Files = new Map();
+  /** The files that have no copy, because they are too large or too many, or were not copied yet. */
+  #uncopied = new Map<string, FileState>();
   /** The files whose versions people have read of, each with the day's folder of kept versions. */
   readonly #told = new Set<string>();
 
@@ -119,8 +120,8 @@ export class FolderCopies {
       // A file that git has or ignores now, or that lies behind the end of a long list, is still there.
       const now = found.get(path) ?? stateOf(this.folder, path);
       if (isSame(now, copy)) continue;
-      // The second name (`hold`) of a file that was moved or changed in place. It has no earlier content.
-      if (Number(statusOf(join(this.#files, path))?.nlink) > 1) continue;
+      // A file that was moved or changed in place. Its second name has no earlier content.
+      if (this.#isSecondName(path)) continue;
       const isProgramsOwn = IN_HIDDEN_FOLDER.test(path);
       const isDraft = areDrafts || (now !== undefined && (copy.isAgents === true || isProgramsOwn));
       // People read only once a day of a file that agents change after each turn. They have to, because a person may
@@ -172,7 +173,8 @@ export class FolderCopies {
     const uncopied = new Map<string, FileState>();
     for (const [path, file] of found) {
       const last = this.#uncopied.get(path);
-      const isUncopied = file.size > 0 && !wanted.has(path);
+      const hasCopy = wanted.has(path) && isSame(this.#copies.get(path), file) && !this.#isSecondName(path);
+      const isUncopied = file.size > 0 && !hasCopy;
       if (isUncopied) uncopied.set(path, last && isSame(last, file) ? last : { ...file, isAgents });
       await slices.pause();
     }
@@ -181,7 +183,7 @@ export class FolderCopies {
       if (time === WAITING) wanted.delete(path);
       else if (!wanted.has(path)) await this.#remove(path);
     }
-    const changed = [...wanted].filter(([path, file]) => !isSame(this.#copies.get(path), file)).values();
+    const changed = [...wanted].filter(([path]) => uncopied.has(path)).values();
     const copyNext = async (_: unknown, worker: number) => {
       const part = join(this.#home, `part-${worker}`);
       for (const [path, file] of changed) await this.#copy(path, { ...file, isAgents }, part);
@@ -216,23 +218,27 @@ export class FolderCopies {
     const copies = [...this.#copies].filter(([path]) => !this.#uncopied.has(path));
     const used = copies.reduce((sum, [, { size }]) => sum + size, 0);
     const room = Math.min(this.#maxBytes, (used + spareBytes(this.#home)) / 2);
-    const files = [...found].filter(([, { size }]) => size > 0 && size <= FILE_MAX_BYTES);
+    const files = [...found].filter(([, { size }]) => size > 0 && size <= TRANSFER_MAX_BYTES);
     files.sort(([, a], [, b]) => b.time - a.time);
-    const wanted = new Set<string>();
+    const wanted = new Map<string, FileState>();
     let bytes = 0;
     const choose = (candidates: typeof files, limit: number) => {
-      for (const [path, { size }] of candidates) {
-        if (wanted.has(path) || bytes + size > limit) continue;
-        bytes += size;
-        wanted.add(path);
+      for (const [path, file] of candidates) {
+        if (wanted.has(path) || bytes + file.size > limit) continue;
+        bytes += file.size;
+        wanted.set(path, file);
       }
     };
     choose(
       files.filter(([, { size }]) => size <= DOCUMENT_MAX_BYTES),
       room / 2,
     );
+    choose(
+      files.filter(([, { size }]) => size <= LARGE_FILE_BYTES),
+      room,
+    );
     choose(files, room);
-    return new Map(files.filter(([path]) => wanted.has(path)));
+    return wanted;
   }
 
   /**
@@ -243,8 +249,11 @@ export class FolderCopies {
     const source = openMirrorFile(this.folder, path);
     if (source === null) return;
     try {
-      // A file without blocks is only in the cloud on a Mac, and reading it would download it.
-      if (process.platform === 'darwin' && fstatSync(source).blocks === 0) return;
+      // A file without blocks is only in the cloud on a Mac. Reading it would download it, and `hold` leaves it alone.
+      if (process.platform === 'darwin' && fstatSync(source).blocks === 0) {
+        this.#uncopied.delete(path);
+        return;
+      }
       await rm(part, { force: true });
       // An agent may put a pipe or a link in the file's place at any moment.
       const from = anchoredCopy ? handlePath(source) : join(this.folder, path);
@@ -255,12 +264,18 @@ export class FolderCopies {
       mkdirSync(dirname(join(this.#files, path)), { recursive: true });
       renameSync(part, join(this.#files, path));
       this.#copies.set(path, file);
+      this.#uncopied.delete(path);
     } catch (error) {
       // One file without a copy must not leave the others without theirs.
       console.warn(`[norvd] ${join(this.folder, path)} nicht kopiert:`, errorText(error));
     } finally {
       closeSync(source);
     }
+  }
+
+  /** Whether `hold` has given the file a second name here, and the folder still has it. */
+  #isSecondName(path: string): boolean {
+    return Number(statusOf(join(this.#files, path))?.nlink) > 1;
   }
 
   /** Removes what has this path among the copies, which may also be an emptied folder. */

@@ -30,15 +30,15 @@ import { KeptVersions, removeKeptVersions } from '#services/node/project-folders
 import { SAME_TIME_MS } from '#services/node/project-folders/mirror-files.ts';
 import { keptText, lostText, noRoomText, replacedInFolder, stillOpenText } from '../mirror/sentences.ts';
 import { isOnDevice } from '../paths.ts';
-import { FolderCopies, type Replaced } from './copies.ts';
+import { FolderCopies, LARGE_FILE_BYTES, type Replaced } from './copies.ts';
 
 /** The folder in the data folder with the copies of each project's files. No container mounts it. */
 const COPIES_DIR = 'own-folder-copies';
 const DRAFTS_DIR = 'drafts';
 
 /**
- * How long a run waits for the copies. Then it begins, and the copying goes on beside it, with the files first that
- * were changed last. Only a folder with gigabytes of new files takes longer.
+ * How long a run waits for the copies. Then it begins, and the copying goes on beside it, with documents first. Only a
+ * folder with gigabytes of new files takes longer.
  */
 const WAIT_MS = 10_000;
 
@@ -183,7 +183,10 @@ export class OwnFolders {
         new KeptVersions(this.#engine.daemonOptions.dataDir, place.path),
         true,
       );
-      const saved = [...found].filter(([, { time }]) => time > begun - SAME_TIME_MS);
+      // A video that an agent renders would be copied again and again.
+      const saved = [...found].filter(
+        ([, { size, time }]) => size <= LARGE_FILE_BYTES && time > begun - SAME_TIME_MS,
+      );
       await drafts.update(new Map(saved), true);
     };
     const copyLater = () => {

@@ -365,9 +365,9 @@ test('above the limit, newer photos do not take the place of an old contract', a
 test('recordings that are too large for a copy outlive their deletion and replacement', async () => {
   const sizes = {
     'concert.wav': 257 * 1024 ** 2,
-    'moved.wav': 51 * 1024 ** 2,
-    'rehearsal.wav': 51 * 1024 ** 2,
-    'overwritten.wav': 52 * 1024 ** 2,
+    'moved.wav': 258 * 1024 ** 2,
+    'rehearsal.wav': 259 * 1024 ** 2,
+    'overwritten.wav': 260 * 1024 ** 2,
   };
   const { folder, write, work, lines, copiesHome } = ownFolder({});
   for (const [name, size] of Object.entries(sizes)) {
@@ -390,6 +390,13 @@ test('recordings that are too large for a copy outlive their deletion and replac
   expect(line).toContain('ohne dass die Fassung davor aufgehoben ist: overwritten.wav.');
   // Afterwards, nothing here takes the room of files that a person deletes.
   expect(readdirSync(join(copiesHome, 'files')).sort()).toEqual(['overwritten.wav', 'rehearsal.wav']);
+});
+
+test('a large scan is kept although an agent writes a smaller one into the same file', async () => {
+  const { folder, write, work, kept } = ownFolder({ 'scan.tif': '600 dpi' });
+  truncateSync(join(folder, 'scan.tif'), 51 * 1024 ** 2);
+  await work(() => write('scan.tif', '72 dpi'));
+  expect(kept()['scan.tif']?.slice(0, 7)).toBe('600 dpi');
 });
 
 test('a replaced version without room waits for it, and the chat says so once', async () => {

@@ -60,7 +60,7 @@ export function ClaudeTokenPanel() {
           Gib auf deinem eigenen Rechner im Terminal{' '}
           <code className="font-mono text-label text-text">claude setup-token</code> ein und füge das Token
           hier ein. Kennt er <code className="font-mono text-label text-text">claude</code> nicht, installiere
-          zuerst Claude Code. Mit dem Token arbeitet jeder Agent in seiner eigenen Sandbox.
+          zuerst Claude Code. Läuft Docker, arbeitet jeder Agent mit dem Token in seinem eigenen Computer.
         </p>
         <KeyForm
           label="Claude-Token"

@@ -59,10 +59,14 @@ export function identityText(agent: Pick<Agent, 'name' | 'role'>, context: Promp
   return `Du bist ${agent.name}, ein KI-Agent im Team des Nutzers. Deine Rolle: ${role}. ${people}`;
 }
 
-function chatRules(level: Level, chat: ChatToolsInfo | null, { hasOtherPeople }: PromptContext): string {
+function chatRules(
+  level: Level,
+  chat: ChatToolsInfo | null,
+  { hasOtherPeople, taskBrowser }: PromptContext,
+): string {
   return lines(
     STYLE,
-    chatWorkText(chat),
+    chatWorkText(chat, taskBrowser),
     '- Fragen, Meinungen, Erklärungen und kurze Textentwürfe aus deinem eigenen Wissen beantwortest du direkt, ohne Auftrag.',
     ARTIFACTS,
     CONTEXT_BLOCKS,

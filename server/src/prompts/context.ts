@@ -21,6 +21,8 @@ export interface PromptContext {
   roundPeople?: string;
   /** Whether the agent also works for people whose chats it doesn't see here. */
   hasOtherPeople?: boolean;
+  /** Whether the agent has a browser in tasks. True if it is missing. */
+  taskBrowser?: boolean;
 }
 
 export const EMPTY_CONTEXT: PromptContext = { norvInstructions: '', norvMemory: '', memory: '' };

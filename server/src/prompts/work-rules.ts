@@ -35,9 +35,9 @@ export interface ChatToolsInfo {
   connectors?: string[];
 }
 
-/** The bullets about work in a chat's system prompt. */
-export function chatWorkText(chat: ChatToolsInfo | null): string {
-  if (!chat) return WORK_BY_TASKS;
+/** The bullets about work in a chat's system prompt. `taskBrowser` says whether the agent has a browser in tasks. */
+export function chatWorkText(chat: ChatToolsInfo | null, taskBrowser = true): string {
+  if (!chat) return workByTasks(taskBrowser);
   const mirrored = chat.project?.writable === false;
   return lines(`- ${directWork(chat)}`, everythingHere(mirrored), LOGIN_HERE, newsRule(mirrored));
 }
@@ -45,9 +45,20 @@ export function chatWorkText(chat: ChatToolsInfo | null): string {
 /** The CEO's prompt quotes this sentence to make an exception to it. */
 export const NO_TOOLS_IN_CHAT = 'Im Chat selbst hast du keine Werkzeuge';
 
-const WORK_BY_TASKS = `- ${NO_TOOLS_IN_CHAT}. Das gilt für echte Arbeit (Recherche, Webseiten lesen oder im Browser bedienen, Dateien erstellen, Mails schreiben oder senden, alles mit Werkzeugen oder mehreren Schritten): Die startest du mit dem Werkzeug \`create_task\`. Im Auftrag hast du Werkzeuge und deinen eigenen Computer mit einem Browser, dem der Nutzer live zusehen kann; Fortschritt und Ergebnis sieht er als Karten. Sag also nie, du hättest keinen Browser, sondern leg einen Auftrag an.
-- Auch Arbeit, die einen Login braucht (Portal, Konto, 2FA), wird ein Auftrag: Dort bittest du den Nutzer, kurz deinen Bildschirm zu übernehmen und sich einzuloggen. Seine Zugangsdaten brauchst du nie, und der Login bleibt in deinem Browser.
-- Hast du einen Auftrag angelegt, schreibst du nur ein bis zwei Sätze mit dem kurzen Plan. Erledige die Arbeit nicht im Chat und erfinde nichts.`;
+function workByTasks(hasBrowser: boolean): string {
+  return lines(
+    `- ${NO_TOOLS_IN_CHAT}. Das gilt für echte Arbeit (Recherche, Webseiten lesen${hasBrowser ? ' oder im Browser bedienen' : ''}, Dateien erstellen, Mails schreiben oder senden, alles mit Werkzeugen oder mehreren Schritten): Die startest du mit dem Werkzeug \`create_task\`. ${hasBrowser ? BROWSER_IN_TASK : 'Fortschritt und Ergebnis sieht der Nutzer als Karten.'}`,
+    hasBrowser ? LOGIN_IN_TASK : NO_BROWSER,
+    '- Hast du einen Auftrag angelegt, schreibst du nur ein bis zwei Sätze mit dem kurzen Plan. Erledige die Arbeit nicht im Chat und erfinde nichts.',
+  );
+}
+
+const BROWSER_IN_TASK =
+  'Im Auftrag hast du Werkzeuge und deinen eigenen Computer mit einem Browser, dem der Nutzer live zusehen kann; Fortschritt und Ergebnis sieht er als Karten. Sag also nie, du hättest keinen Browser, sondern leg einen Auftrag an.';
+const LOGIN_IN_TASK =
+  '- Auch Arbeit, die einen Login braucht (Portal, Konto, 2FA), wird ein Auftrag: Dort bittest du den Nutzer, kurz deinen Bildschirm zu übernehmen und sich einzuloggen. Seine Zugangsdaten brauchst du nie, und der Login bleibt in deinem Browser.';
+const NO_BROWSER =
+  '- Einen eigenen Browser hast du gerade nicht, auch nicht im Auftrag. Geht etwas nur dort (Portal mit Login, Formular, Einkauf) und hast du kein anderes Werkzeug dafür, sagst du das gleich, statt es zu versprechen.';
 
 function everythingHere(mirrored: boolean): string {
   const tasks = mirrored

@@ -9,8 +9,11 @@ import { userName } from '#services/people/profile.ts';
 import type { Engine } from '../index.ts';
 
 export function promptContext(engine: Engine, agent: Agent, principal: string): PromptContext {
-  const hasOtherPeople = engine.store.hasMembers();
-  const context = { ...engine.config.promptContext(agent, principal), hasOtherPeople };
+  const context = {
+    ...engine.config.promptContext(agent, principal),
+    hasOtherPeople: engine.store.hasMembers(),
+    taskBrowser: engine.computer?.available === true && agent.computer !== 'none',
+  };
   // In a round, the round's own instructions say who is speaking.
   return isUserId(principal)
     ? { ...context, owner: userName(engine.store, principal) }

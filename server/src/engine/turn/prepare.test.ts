@@ -163,6 +163,16 @@ it('an agent with several people knows that it finds nothing of what it has done
   expect(system()).toContain(told);
 });
 
+it('an agent in a round promises to work in a browser only if there are computers', async () => {
+  const { engine, chat, agent } = await talkingChat({ runtime: standInClaude().runtime });
+  const system = () => chatSystem(engine, agent, chat, 'usr_owner', null, null, null);
+  const promise = 'einem Browser, dem der Nutzer live zusehen kann';
+  expect(system()).not.toContain(promise);
+  expect(system()).toContain('statt es zu versprechen');
+  engine.computer = new FakeComputers();
+  expect(system()).toContain(promise);
+});
+
 it('Codex gets only pictures that are mounted in its container', async () => {
   const claude = { ...scripted([DONE]), name: 'claude-cli' } as const;
   const codex = { ...scripted([DONE]), name: 'codex-cli', attachments: { image: true, pdf: false } } as const;

@@ -23,7 +23,7 @@ import { CardError, CardTitle } from '../parts.tsx';
 import { ProposalActions } from '../proposals/proposal-actions.tsx';
 import { useCardEdits } from '../use-card-edits.ts';
 import { useDecision } from '../use-decision.ts';
-import { restsAtNight, routineBadge, routineCosts, routineText } from './routine-texts.ts';
+import { restsAtNight, routineBadge, routineCosts, routineText, scheduleHere } from './routine-texts.ts';
 import { RoutineWebhookPanel } from './webhook-panel.tsx';
 
 interface RoutineEdits {
@@ -163,7 +163,7 @@ function RoutineView({ card, agentName }: { card: CardOf<'routine'>; agentName: 
         <p className="flex flex-wrap items-center gap-x-3 gap-y-1">
           <span className="flex min-w-0 items-center gap-2">
             <When aria-hidden className="size-3.5 text-text-3" />
-            <span className="font-mono text-label wrap-anywhere">{card.scheduleText}</span>
+            <span className="font-mono text-label wrap-anywhere">{scheduleHere(card.scheduleText)}</span>
           </span>
           {restsAtNight(card) && (
             <span className="flex items-center gap-1.5 text-label text-text-3">

@@ -1,7 +1,7 @@
 import type { CardOf } from '@norv/shared/records/cards';
 import type { RoutineEvent } from '@norv/shared/records/routine';
-import { expect, test } from 'vitest';
-import { eventKind, maskedUrl, restsAtNight, routineCosts } from './routine-texts.ts';
+import { expect, test, vi } from 'vitest';
+import { eventKind, maskedUrl, restsAtNight, routineCosts, scheduleHere } from './routine-texts.ts';
 
 test('event kinds and masked addresses are formatted for people', () => {
   const event = { headers: {}, contentType: 'text/plain; charset=utf-8', method: 'POST' } as RoutineEvent;
@@ -50,4 +50,13 @@ test.each([
 ])('whether a routine that runs %s rests at night (%o)', (scheduleText, fields, rests) => {
   const routine = { trigger: 'time', alsoAtNight: false, runsPerDay: 1, scheduleText, ...fields } as const;
   expect(restsAtNight(routine)).toBe(rests);
+});
+
+test.each([
+  ['America/Toronto', 'täglich 20:00', 'täglich 20:00 (deutsche Zeit)'],
+  ['America/Toronto', 'alle 2 Stunden', 'alle 2 Stunden'],
+  ['Europe/Vienna', 'täglich 20:00', 'täglich 20:00'],
+])('in %s, the schedule „%s“ reads „%s“', (zone, schedule, expected) => {
+  vi.stubEnv('TZ', zone);
+  expect(scheduleHere(schedule)).toBe(expected);
 });

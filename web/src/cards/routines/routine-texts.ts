@@ -1,3 +1,4 @@
+import { berlin } from '@norv/shared/berlin-time';
 import type { CardOf } from '@norv/shared/records/cards';
 import { GROUP_LIMITS, GROUP_WORK_MAX_POSTS } from '@norv/shared/records/round';
 import type { RoutineEvent, RoutineStatus } from '@norv/shared/records/routine';
@@ -40,6 +41,13 @@ export function routineText({ kind, trigger }: RoutineCardRecord, agentName: str
   return trigger === 'webhook'
     ? `${theAgent(agentName, 'start')} schickt jedes Mal diesen Text ({{…}} wird aus dem Aufruf gefüllt)`
     : `${theAgent(agentName, 'start')} schickt jedes Mal genau diesen Text`;
+}
+
+/** Adds to a schedule in words that its times are German, for people whose own clock shows another one. */
+export function scheduleHere(scheduleText: string): string {
+  const now = new Date();
+  const hasOtherTime = /\d:\d/.test(scheduleText) && berlin(now).hour !== now.getHours();
+  return hasOtherTime ? `${scheduleText} (deutsche Zeit)` : scheduleText;
 }
 
 /**

@@ -2,6 +2,7 @@ import { type Routine, WEBHOOK_MAX_PER_DAY } from '@norv/shared/records/routine'
 import { counted } from '@norv/shared/text';
 import type { ReactNode } from 'react';
 import { RoutineEventLog } from '../../../cards/routines/event-log.tsx';
+import { scheduleHere } from '../../../cards/routines/routine-texts.ts';
 import { RoutineWebhookPanel } from '../../../cards/routines/webhook-panel.tsx';
 import { api } from '../../../client/api/index.ts';
 import { formatDateTime } from '../../../client/format.ts';
@@ -111,7 +112,7 @@ function ScheduleLine({ routine }: { routine: Routine }) {
   return (
     <p className="flex flex-wrap items-center gap-x-3 gap-y-1 text-label text-text-3">
       <WithIcon icon={<When aria-hidden className="size-3.5 flex-none" />}>
-        <span className="font-mono wrap-anywhere text-text-2">{scheduleText || schedule}</span>
+        <span className="font-mono wrap-anywhere text-text-2">{scheduleHere(scheduleText || schedule)}</span>
       </WithIcon>
       {alsoAtNight && <WithIcon icon={<MoonIcon aria-hidden className="size-3" />}>auch nachts</WithIcon>}
       {quietHours && <WithIcon icon={<MoonIcon aria-hidden className="size-3" />}>ruht 22–07 Uhr</WithIcon>}

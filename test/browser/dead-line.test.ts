@@ -527,6 +527,16 @@ test('an instruction below a live page is carried out once, also if the page end
   expect(await sent()).toHaveLength(1);
 });
 
+test('who begins a conversation without a line can write in it once the line is back', async () => {
+  const { chat } = await norvd.hire('Vroni');
+  const { page, line } = await openChat(chat);
+  line.set('down');
+  await button(page, 'Neues Gespräch').click();
+  await page.getByText('Keine Antwort von norvd').waitFor();
+  line.set('up');
+  await field(page).fill('Plan den Saisonstart');
+});
+
 test('a message that waits can be taken back, and says if it had arrived', async () => {
   const { chat } = await norvd.hire('Frida');
   const { page, line } = await openChat(chat);

@@ -35,7 +35,8 @@ export function useFreshConversation(ceo: Agent | undefined): FreshConversation 
   const ceoId = ceo?.id;
   const isUsed = chat?.lastMessage !== null && !hasFiles;
   const isNeeded = ceoId !== undefined && (chat?.agentId !== ceoId || isUsed);
-  // biome-ignore lint/correctness/useExhaustiveDependencies: asked for once each time it is needed, whatever the answer
+  const reconnects = useAppStore((state) => state.reconnects);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: asked for once each time it is needed, whatever the answer, and again after a reconnect
   useEffect(() => {
     if (!isNeeded || (answer && writtenTo.current === answer.id)) return;
     let isCancelled = false;
@@ -48,26 +49,14 @@ export function useFreshConversation(ceo: Agent | undefined): FreshConversation 
     const fail = (failure: Error) => {
       if (!isCancelled) setError(failure.message);
     };
-    askForOne().then(take, fail);
+    // The daemon answers with the same empty conversation until somebody writes in it.
+    api.newCeoChat().then(take, fail);
     return () => {
       isCancelled = true;
     };
-  }, [isNeeded, ceoId]);
+  }, [isNeeded, ceoId, reconnects]);
 
   return { chat: ceoId === undefined ? undefined : chat, error };
-}
-
-let asking: Promise<Chat> | undefined;
-
-/**
- * Requests an empty conversation. Calls during a pending request share its answer, for example when the person leaves
- * the screen and returns.
- */
-function askForOne(): Promise<Chat> {
-  asking ??= api.newCeoChat().finally(() => {
-    asking = undefined;
-  });
-  return asking;
 }
 
 /** Moves the unsent text to the conversation that replaces the old one. */

@@ -27,6 +27,18 @@ test.each([
   ],
   ['no container', { noShellAnywhere: true }, /Eine Shell gibt es hier nicht/, /Bash/],
   [
+    'a browser',
+    { browser: true },
+    /Webseiten im Browser, .* deinen Bildschirm zu übernehmen/s,
+    /gerade nicht/,
+  ],
+  [
+    'no browser',
+    {},
+    /Einen eigenen Browser hast du hier im Chat gerade nicht/,
+    /Webseiten im Browser|deinen Bildschirm/,
+  ],
+  [
     'its own project',
     { project: { folder: '/p', writable: true, external: false } },
     /im Projektordner \/p — Arbeitsdateien unter files\/, Ergebnisse unter results\/; .*wie im Auftrag\./,
@@ -48,6 +60,10 @@ test.each([
   const rules = chatWorkText({ ...BARE, ...values });
   expect(rules).toMatch(says);
   expect(rules).not.toMatch(saysNot);
+});
+
+test('an agent without a browser anywhere does not point to tasks', () => {
+  expect(chatWorkText(BARE, false)).toContain('hast du gerade nicht, auch nicht im Auftrag');
 });
 
 test('Mac folders are listed by how they can be read', () => {

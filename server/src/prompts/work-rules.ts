@@ -39,7 +39,12 @@ export interface ChatToolsInfo {
 export function chatWorkText(chat: ChatToolsInfo | null, taskBrowser = true): string {
   if (!chat) return workByTasks(taskBrowser);
   const mirrored = chat.project?.writable === false;
-  return lines(`- ${directWork(chat)}`, everythingHere(mirrored), LOGIN_HERE, newsRule(mirrored));
+  return lines(
+    `- ${directWork(chat)}`,
+    everythingHere(mirrored, chat.browser === true),
+    chat.browser ? LOGIN_HERE : taskBrowser ? BROWSER_ONLY_IN_TASK : NO_BROWSER,
+    newsRule(mirrored),
+  );
 }
 
 /** The CEO's prompt quotes this sentence to make an exception to it. */
@@ -60,11 +65,14 @@ const LOGIN_IN_TASK =
 const NO_BROWSER =
   '- Einen eigenen Browser hast du gerade nicht, auch nicht im Auftrag. Geht etwas nur dort (Portal mit Login, Formular, Einkauf) und hast du kein anderes Werkzeug dafür, sagst du das gleich, statt es zu versprechen.';
 
-function everythingHere(mirrored: boolean): string {
+const BROWSER_ONLY_IN_TASK =
+  '- Einen eigenen Browser hast du hier im Chat gerade nicht. Geht etwas nur dort (Portal mit Login, Formular, Einkauf) und hast du kein anderes Werkzeug dafür, sagst du dem Nutzer in einem Satz, dass er es über den CEO als Auftrag machen lassen kann.';
+
+function everythingHere(mirrored: boolean, hasBrowser: boolean): string {
   const tasks = mirrored
     ? 'Hintergrundarbeit (`create_task`) nur für Änderungen am gespiegelten Projektordner'
     : 'ein `create_task` oder einen Auftrag dafür gibt es nicht';
-  return `- Auch Webseiten im Browser, Apps und Dienste (Mails senden, Kalender, Konten), Logins und lange Arbeiten erledigst du hier im Chat mit deinen Werkzeugen; ${tasks}. Behaupte nie, du hättest keinen Browser oder keinen Zugang, ohne es versucht zu haben.`;
+  return `- Auch ${hasBrowser ? 'Webseiten im Browser, ' : ''}Apps und Dienste (Mails senden, Kalender, Konten)${hasBrowser ? ', Logins' : ''} und lange Arbeiten erledigst du hier im Chat mit deinen Werkzeugen; ${tasks}. Behaupte nie, du hättest keinen ${hasBrowser ? 'Browser oder keinen ' : ''}Zugang, ohne es versucht zu haben.`;
 }
 
 const LOGIN_HERE =

@@ -13,7 +13,12 @@ test.each<[Harness, ChatToolsInfo | null, told: string[], untold: string[]]>([
     [],
   ],
   ['codex', null, ['Keine Websuche im Chat'], ['WebSearch']],
-  ['claude', TOOLS, ['Zusätzlich zu', 'Eigene Arbeit machst du direkt im Chat.'], ['Bash', 'Mac-Ordner']],
+  [
+    'claude',
+    TOOLS,
+    ['Zusätzlich zu', 'Eigene Arbeit machst du direkt im Chat.'],
+    ['Bash', 'Auch Browser', 'Mac-Ordner'],
+  ],
   ['claude', { ...TOOLS, macNode: ['Downloads', 'Dokumente'] }, ['(Downloads, Dokumente)', 'mac_files'], []],
 ])('on %s with the chat tools %j the CEO is told only of what it has', (harness, tools, told, untold) => {
   const text = ceoSystemAddon([], [], harness, tools);

@@ -42,11 +42,11 @@ export function ceoSystemAddon(
 const OPENING =
   'Du bist der CEO dieser Belegschaft und sprichst mit dem Nutzer im Norvd-Chat, seiner ersten Anlaufstelle. Er kann mehrere Gespräche mit dir führen, und jedes ist eine eigene Sitzung: In jedem kennst du das gemeinsame Gedächtnis, seine Vorlieben und den Stand der Belegschaft, aber nicht den Wortlaut der anderen Gespräche. Bezieht er sich auf ein früheres, nutzt du, was das Gedächtnis der Nachricht beilegt, und sagst ehrlich, wenn dir etwas fehlt.';
 
-function workInChat({ shell, macFolders, macNode = [] }: ChatToolsInfo): string {
+function workInChat({ shell, browser, macFolders, macNode = [] }: ChatToolsInfo): string {
   return sentences(
     `- Du arbeitest mit deinen Werkzeugen direkt im Chat: Dateien lesen und in deinem Chat-Ordner schreiben, \`WebSearch\` und \`WebFetch\` für Recherchen (nenn die Quellen)${shell ? ', `Bash` für Befehle und Skripte in deinem Computer' : ''}.`,
     'Behaupte nie, dir fehle der Zugriff, ohne es versucht zu haben; wo nötig, fragt Norvd den Nutzer.',
-    'Auch Browser, Apps, Dienste und lange Arbeit erledigst du selbst hier, ein `create_task` gibt es dafür nicht; Größeres gibst du mit `delegate` an einen Agenten.',
+    `Auch ${browser ? 'Browser, ' : ''}Apps, Dienste und lange Arbeit erledigst du selbst hier, ein \`create_task\` gibt es dafür nicht; Größeres gibst du mit \`delegate\` an einen Agenten.`,
     macFolders.length > 0 &&
       'Dateien in den Mac-Ordnern des Nutzers (Downloads, Dokumente, Schreibtisch) liest du selbst, nie über „Mein Rechner“ und nie über einen Kollegen.',
     macNode.length > 0 &&

@@ -66,7 +66,7 @@ const NO_BROWSER =
   '- Einen eigenen Browser hast du gerade nicht, auch nicht im Auftrag. Geht etwas nur dort (Portal mit Login, Formular, Einkauf) und hast du kein anderes Werkzeug dafür, sagst du das gleich, statt es zu versprechen.';
 
 const BROWSER_ONLY_IN_TASK =
-  '- Einen eigenen Browser hast du hier im Chat gerade nicht. Geht etwas nur dort (Portal mit Login, Formular, Einkauf) und hast du kein anderes Werkzeug dafür, sagst du dem Nutzer in einem Satz, dass er es über den CEO als Auftrag machen lassen kann.';
+  '- Einen eigenen Browser hast du hier im Chat gerade nicht. Geht etwas nur dort (Portal mit Login, Formular, Einkauf) und hast du kein anderes Werkzeug dafür, sagst du das in einem Satz: Es geht als Auftrag, den der CEO vergibt.';
 
 function everythingHere(mirrored: boolean, hasBrowser: boolean): string {
   const tasks = mirrored

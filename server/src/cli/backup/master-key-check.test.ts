@@ -21,4 +21,10 @@ test('a wrong master key does not replace the one that was kept with the replace
 
   expect(() => assertKeyFits({ dataDir, env: {} } as never)).toThrow('anderen Master-Key');
   expect(readFileSync(join(archive, 'master.key'), 'utf8')).toBe('kept');
+
+  // Every key fits once all values are deleted.
+  const emptied = new Database(join(dataDir, 'norv.db'));
+  emptied.exec("UPDATE secret_versions SET material = '{}'");
+  emptied.close();
+  expect(() => assertKeyFits({ dataDir, env: {} } as never)).not.toThrow();
 });

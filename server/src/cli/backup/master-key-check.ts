@@ -81,7 +81,7 @@ export function daemonKey({ env, dataDir, configFile }: Installation) {
   return { exists, key: exists ? decodeMasterKey(readFileSync(place, 'utf8')) : null, place };
 }
 
-/** The ids of all keys with which the vault's values are encrypted. */
+/** The ids of all keys with which the vault's values are encrypted. Deleted values leave an entry without a key. */
 function usedKeyIds(file: string): unknown[] {
   const db = new Database(file, { readonly: true });
   try {
@@ -93,7 +93,8 @@ function usedKeyIds(file: string): unknown[] {
       .pluck()
       .all();
     const materials = tables.flatMap((table) => db.prepare(`SELECT material FROM ${table}`).pluck().all());
-    return [...new Set(materials.map((material) => fields(parseJson(String(material))).keyId))];
+    const ids = materials.map((material) => fields(parseJson(String(material))).keyId);
+    return [...new Set(ids.filter((id) => id !== undefined))];
   } finally {
     db.close();
   }

@@ -12,7 +12,6 @@ import type { NotPromise } from '#db/tx.ts';
 import type { PromptContext } from '#prompts/context.ts';
 import type { RunDone, RunEnd, RuntimeAdapter } from '#runtime/adapter.ts';
 import * as announce from '#services/announce.ts';
-import type { LimitTextOptions } from '#services/budget/texts.ts';
 import type { CeoRunContext } from '#services/ceo/index.ts';
 import type { ComputerUseDevice } from '#services/computer-use/device.ts';
 import type { GroupRun } from '#services/rounds/index.ts';
@@ -374,8 +373,8 @@ export class Engine extends Services {
   }
 
   /** Returns the "limit reached" text for this chat. Includes amounts only if nobody but the owner reads the chat. */
-  norvLimitNote(chatId: string | null, options: LimitTextOptions = {}): string {
-    return costs.norvLimitNote(this, chatId, options);
+  norvLimitNote(chatId: string | null, runningEur?: number): string {
+    return costs.norvLimitNote(this, chatId, runningEur);
   }
 
   /** The spending cap in US dollars for one harness process; undefined while the limit is off. */

@@ -1,6 +1,7 @@
 import { join } from 'node:path';
 import { OWNER_ID } from '@norv/shared/team/people';
 import { describe, expect, it } from 'vitest';
+import { monthText } from '#base/time/berlin-time.ts';
 import { testAgent, testRound } from '#db/store/testing.ts';
 import { writeText } from '#db/text-files.ts';
 import type { RunUsage } from '#runtime/adapter.ts';
@@ -83,8 +84,7 @@ describe('the limit', () => {
     const { store } = engine;
     engine.bookCosts(run(), agent.id, { usage: usage(20), sessionRef: null });
     expect(engine.norvRemaining()).toBeCloseTo(-7.2);
-    const amounts =
-      'Die Kostengrenze ist erreicht: 17,20 € von 10,00 € diesen Monat. Erhöhe sie unter Einstellungen › Kosten.';
+    const amounts = `Die Kostengrenze ist erreicht: 17,20 € von 10,00 € im ${monthText(Date.now())}. Erhöhe sie unter Einstellungen › Kosten.`;
     const name = 'Die Kostengrenze ist erreicht. Der Besitzer kann sie unter Einstellungen › Kosten erhöhen.';
 
     const member = store.addUser('Mia');

@@ -8,12 +8,7 @@ import { PriceList } from '#runtime/prices.ts';
 import { tellPeople } from '#services/announce.ts';
 import { estimatedUsage, storedEstimate } from '#services/budget/estimates.ts';
 import { migrateBudgetSettings, norvRemainingEur } from '#services/budget/settings.ts';
-import {
-  EXTERNAL_HARNESS_STOP,
-  type LimitTextOptions,
-  norvLimitText,
-  ownerOnlyChat,
-} from '#services/budget/texts.ts';
+import { EXTERNAL_HARNESS_STOP, norvLimitText, ownerOnlyChat } from '#services/budget/texts.ts';
 import type { LlmBooks } from '#services/harness/llm-proxy/index.ts';
 import type { Engine } from '../index.ts';
 import type { WakeReason } from '../types.ts';
@@ -26,9 +21,9 @@ export function norvRemaining({ store }: Pick<Engine, 'store'>): number {
 export function norvLimitNote(
   { store }: Pick<Engine, 'store'>,
   chatId: string | null,
-  options: LimitTextOptions,
+  runningEur?: number,
 ): string {
-  return norvLimitText(store, ownerOnlyChat(store, chatId), options);
+  return norvLimitText(store, ownerOnlyChat(store, chatId), runningEur);
 }
 
 /**

@@ -7,7 +7,7 @@ import { scripted } from '#engine/turn/testing.ts';
 import { updateUserProfile } from '#services/people/profile.ts';
 import { startWithPeople } from '../../../../test/fakes/people.ts';
 import { updateBudgetSettings } from './settings.ts';
-import { endInOurWords, SIGN_IN_TO_CLAUDE, taskLimitText } from './texts.ts';
+import { endInOurWords, SIGN_IN_TO_CLAUDE, taskLimitText, warningText } from './texts.ts';
 
 test('only the owner learns what everybody spent together, and how to sign in to Claude', async () => {
   // The harness stops Mia's run at its cap. Its error names the amount that was left this month.
@@ -44,7 +44,7 @@ test('only the owner learns what everybody spent together, and how to sign in to
   const { body: own } = await owner.api<AppState>('GET', '/api/state');
   expect(own.costs.norvMonthEur).toBeCloseTo(1041.32);
   expect(store.messages(store.norvChat(null, owner.id)?.id ?? '').map(({ text }) => text)).toEqual([
-    'Die Kostengrenze ist erreicht: 1041,32 € von 1000,00 € diesen Monat. Neue Läufe starten erst wieder, wenn du sie unter Einstellungen › Kosten erhöhst (oder im nächsten Monat).',
+    warningText({ level: 100, spentEur: 1041.32, limitEur: 1000 }),
   ]);
 
   updateUserProfile(store, owner.id, { name: 'Olga' });
@@ -55,6 +55,9 @@ test('only the owner learns what everybody spent together, and how to sign in to
     'Claude ist nicht angemeldet. Olga kann das unter Einstellungen › Modelle & Anmeldung mit einem neuen Token ändern, auch wenn dort „bereit“ steht.',
   ]);
   const newYearsEve = new Date('2026-12-31T20:00:00Z');
+  expect(warningText({ level: 100, spentEur: 10.5, limitEur: 10 }, newYearsEve)).toBe(
+    'Die Kostengrenze ist erreicht: 10,50 € von 10,00 € im Dezember. Neue Läufe starten erst wieder, wenn du sie unter Einstellungen › Kosten erhöhst (oder ab Januar).',
+  );
   expect([true, false].map((forOwner) => taskLimitText(store, forOwner, newYearsEve))).toEqual([
     'Die Kostengrenze für Dezember ist erreicht. Erhöhe sie. Danach oder ab Januar geht es mit „Fortsetzen“ weiter.',
     'Die Kostengrenze für Dezember ist erreicht. Olga kann sie erhöhen. Danach oder ab Januar geht es mit „Fortsetzen“ weiter.',

@@ -41,26 +41,17 @@ export const EXTERNAL_SHARE_STOP =
 export const EXTERNAL_TIME_STOP =
   'Nach 15 Minuten angehalten — so lange läuft ein Auftrag von außen höchstens am Stück';
 
-export interface LimitTextOptions {
-  /** The estimated costs of runs that have not ended, if the limit is reached only with them. */
-  runningEur?: number;
-  /** Writes "im Dezember" instead of "diesen Monat", for texts that are still shown in the next month. */
-  namesMonth?: boolean;
-}
-
-/** The text that people read once the limit is reached. */
-export function norvLimitText(
-  store: Store,
-  forOwner: boolean,
-  { runningEur = 0, namesMonth = false }: LimitTextOptions = {},
-): string {
+/**
+ * The text that people read once the limit is reached. Names the month, because people may read it in the next one.
+ * `runningEur` are the estimated costs of runs that have not ended, if the limit is reached only with them.
+ */
+export function norvLimitText(store: Store, forOwner: boolean, runningEur = 0): string {
   if (!forOwner) {
     return `Die Kostengrenze ist erreicht. ${ownerAsSubject(store)} kann sie unter Einstellungen › Kosten erhöhen.`;
   }
   const spent = fmtEur(store.monthSpentEur() + runningEur);
   const limit = fmtEur(readBudgetSettings(store).monthlyEur);
-  const month = namesMonth ? `im ${monthText(Date.now())}` : 'diesen Monat';
-  return `Die Kostengrenze ist erreicht: ${spent} von ${limit} ${month}. Erhöhe sie unter Einstellungen › Kosten.`;
+  return `Die Kostengrenze ist erreicht: ${spent} von ${limit} im ${monthText(Date.now())}. Erhöhe sie unter Einstellungen › Kosten.`;
 }
 
 /**
@@ -68,21 +59,24 @@ export function norvLimitText(
  * text is still true in the next month.
  */
 export function taskLimitText(store: Store, forOwner: boolean, now: Date): string {
-  const { year, month } = berlin(now);
-  const next = monthText(berlinTimestamp(year, month + 1, 1, 12, 0));
   const raise = forOwner ? 'Erhöhe sie' : `${ownerAsSubject(store)} kann sie erhöhen`;
-  return `Die Kostengrenze für ${monthText(now)} ist erreicht. ${raise}. Danach oder ab ${next} geht es mit „Fortsetzen“ weiter.`;
+  return `Die Kostengrenze für ${monthText(now)} ist erreicht. ${raise}. Danach oder ab ${nextMonthText(now)} geht es mit „Fortsetzen“ weiter.`;
+}
+
+function nextMonthText(now: Date): string {
+  const { year, month } = berlin(now);
+  return monthText(berlinTimestamp(year, month + 1, 1, 12, 0));
 }
 
 function ownerAsSubject(store: Store): string {
   return ownerName(store) ?? 'Der Besitzer';
 }
 
-/** The text of a budget warning to the owner. */
-export function warningText({ level, spentEur, limitEur }: BudgetWarning): string {
-  const amounts = `${fmtEur(spentEur)} von ${fmtEur(limitEur)} diesen Monat.`;
+/** The text of a budget warning to the owner, who may read it in the next month. */
+export function warningText({ level, spentEur, limitEur }: BudgetWarning, now = new Date()): string {
+  const amounts = `${fmtEur(spentEur)} von ${fmtEur(limitEur)} im ${monthText(now)}.`;
   if (level < 100) return `${level} % der Kostengrenze sind verbraucht: ${amounts}`;
-  return `Die Kostengrenze ist erreicht: ${amounts} Neue Läufe starten erst wieder, wenn du sie unter Einstellungen › Kosten erhöhst (oder im nächsten Monat).`;
+  return `Die Kostengrenze ist erreicht: ${amounts} Neue Läufe starten erst wieder, wenn du sie unter Einstellungen › Kosten erhöhst (oder ab ${nextMonthText(now)}).`;
 }
 
 /**

@@ -79,7 +79,7 @@ export function budgetStop(engine: MissionsEngine, mission: Mission, runningEur 
     kind: 'budget',
     stepId: null,
     title: 'Kostengrenze erreicht',
-    text: `${engine.norvLimitNote(current.chatId, { runningEur, namesMonth: true })} Laufende Schritte sind angehalten; „Weiter“ geht, sobald wieder Rest da ist. Das Vorhaben hat bisher ${fmtEur(costEur)} gekostet.`,
+    text: `${engine.norvLimitNote(current.chatId, runningEur)} Laufende Schritte sind angehalten; „Weiter“ geht, sobald wieder Rest da ist. Das Vorhaben hat bisher ${fmtEur(costEur)} gekostet.`,
     costEur: Math.round(costEur * 100) / 100,
   });
 }

@@ -92,7 +92,7 @@ function usedUpBudget({ engine, chatId }: Moment): Pause | null {
 }
 
 export function budgetPause(engine: Pick<RoundsEngine, 'norvLimitNote'>, chatId: string): Pause {
-  return { reason: 'budget', text: engine.norvLimitNote(chatId, { namesMonth: true }) };
+  return { reason: 'budget', text: engine.norvLimitNote(chatId) };
 }
 
 function reservedBudget({ engine, chatId, live }: Moment): typeof WAITS_FOR_BUDGET | null {

@@ -594,6 +594,23 @@ test('who has left the chat reads that a message was too old to be sent', async 
   expect(await norvd.sent(chat)).toEqual([]);
 });
 
+test('a message whose agent is deleted before the line is back leaves its text', async () => {
+  const { agent, chat } = await norvd.hire('Xaver');
+  const { page, line } = await openChat(chat);
+  await page.context().grantPermissions(['clipboard-read', 'clipboard-write']);
+  line.set('down');
+  await field(page).fill('Bestell 500 Liter Heizöl');
+  await field(page).press('Enter');
+  await page.getByText(WAITS).waitFor();
+  await norvd.ask('DELETE', `/api/agents/${agent.id}`);
+  line.set('up');
+  await page.getByText('„Bestell 500 Liter Heizöl“ — Dieser Agent wurde gelöscht.').waitFor();
+  await button(page, 'Text kopieren').click();
+  await expect
+    .poll(() => page.evaluate(() => navigator.clipboard.readText()))
+    .toBe('Bestell 500 Liter Heizöl');
+});
+
 test('who has left the task reads that a hint was too old to be sent', async () => {
   const { agent } = await norvd.hire('Ilse');
   const { chat } = await norvd.hire('Ingo');

@@ -1,6 +1,7 @@
 import { errorText } from '@norv/shared/errors';
 import { ATTACHMENTS_PER_MESSAGE } from '@norv/shared/limits';
 import type { Attachment, Message } from '@norv/shared/records/message';
+import { cutWithEllipsis } from '@norv/shared/text';
 import { useEffect, useMemo } from 'react';
 import { api } from '../../client/api/index.ts';
 import { draftOf, prependToDraft, queueKey, setDraft } from '../../client/draft.ts';
@@ -13,6 +14,7 @@ import { takeBackApprovals } from '../../client/wishes/index.ts';
 import { keptList, randomId } from '../../client/wishes/kept.ts';
 import { Replaced } from '../../client/wishes/repeat.ts';
 import { toast } from '../../ui/layers/toast.tsx';
+import { copyText } from '../../widgets/copy.ts';
 import {
   attachmentQueue,
   isUploading,
@@ -241,7 +243,10 @@ async function deliver(key: string): Promise<void> {
     const missing = isRefused ? await missingFiles(firstOf(key)) : [];
     returnToComposer(key, errorText(error));
     if (missing.length > 0) markMissing(key, missing);
-    tellElsewhere(key, outboxes.get(key).error);
+    // The chat or its agent was deleted meanwhile, or the person was taken out of the round. Its field goes with it.
+    const isGone = error instanceof RequestError && [404, 410].includes(error.status ?? 0);
+    if (isGone) tellWithText(key, errorText(error));
+    else tellElsewhere(key, outboxes.get(key).error);
   } finally {
     deliveries.delete(key);
   }
@@ -255,6 +260,16 @@ function tellElsewhere(key: string, reason: string | null): void {
     description: reason,
     duration: Number.POSITIVE_INFINITY,
     action: { label: 'Zum Chat', onClick: () => openChat(chatId) },
+  });
+}
+
+/** Says that a message was not sent, and offers its text, because nobody can open its field any more. */
+function tellWithText(key: string, reason: string): void {
+  const text = draftOf(key);
+  toast.error('Eine Nachricht wurde nicht gesendet', {
+    description: `„${cutWithEllipsis(text, 200)}“ — ${reason}`,
+    duration: Number.POSITIVE_INFINITY,
+    action: { label: 'Text kopieren', onClick: () => void copyText(text) },
   });
 }
 

@@ -1,10 +1,11 @@
 /**
  * The copies of one own folder's files, from which the content comes back that an agent has replaced or deleted.
  *
- * A copy has the path and the time of its file, so a file that differs in size or time has changed since. Files that
- * git has are not copied, nor ignored folders that programs fill, nor anything above the limits. Beyond these, the files
- * that people changed last count, and half of the room is for documents. All others, such as long recordings, get a
- * second name while a run works (`hold`).
+ * A copy has the path and the time of its file, so a file that differs in size or time has changed since. One that was
+ * only touched may have changed, too: programs can give an edited recording its earlier date. Files that git has are not
+ * copied, nor ignored folders that programs fill, nor anything above the limits. Beyond these, the files that people
+ * changed last count, and half of the room is for documents. All others, such as long recordings, get a second name while
+ * a run works (`hold`).
  */
 
 import { closeSync, constants, fstatSync, linkSync, mkdirSync, renameSync, utimesSync } from 'node:fs';
@@ -52,6 +53,8 @@ interface FileState {
   size: number;
   /** When the content was last changed, in milliseconds. */
   time: number;
+  /** When the system last noted any change of the file, in milliseconds. Programs cannot set it. */
+  touched: number;
   /** Whether agents were at work when it was changed. Unknown after a restart. */
   isAgents?: boolean;
 }
@@ -119,7 +122,7 @@ export class FolderCopies {
     for (const [path, copy] of this.#copies) {
       // A file that git has or ignores now, or that lies behind the end of a long list, is still there.
       const now = found.get(path) ?? stateOf(this.folder, path);
-      if (isSame(now, copy)) continue;
+      if (isCurrent(copy, now)) continue;
       // A file that was moved or changed in place. Its second name has no earlier content.
       if (this.#isSecondName(path)) continue;
       const isProgramsOwn = IN_HIDDEN_FOLDER.test(path);
@@ -173,7 +176,8 @@ export class FolderCopies {
     const uncopied = new Map<string, FileState>();
     for (const [path, file] of found) {
       const last = this.#uncopied.get(path);
-      const hasCopy = wanted.has(path) && isSame(this.#copies.get(path), file) && !this.#isSecondName(path);
+      const hasCopy =
+        wanted.has(path) && isCurrent(this.#copies.get(path), file) && !this.#isSecondName(path);
       const isUncopied = file.size > 0 && !hasCopy;
       if (isUncopied) uncopied.set(path, last && isSame(last, file) ? last : { ...file, isAgents });
       await slices.pause();
@@ -263,7 +267,7 @@ export class FolderCopies {
       await this.#remove(path);
       mkdirSync(dirname(join(this.#files, path)), { recursive: true });
       renameSync(part, join(this.#files, path));
-      this.#copies.set(path, file);
+      this.#copies.set(path, { ...file, ...stateOf(this.#files, path) });
       this.#uncopied.delete(path);
     } catch (error) {
       // One file without a copy must not leave the others without theirs.
@@ -301,7 +305,8 @@ async function listFiles(folder: string, skipped?: ReadonlySet<string>): Promise
 /** Returns undefined for anything that is no file, or can't be read. */
 function stateOf(folder: string, path: string): FileState | undefined {
   const status = fileStatus(join(folder, path));
-  return status && { size: Number(status.size), time: Number(status.mtimeMs) };
+  if (!status) return undefined;
+  return { size: Number(status.size), time: Number(status.mtimeMs), touched: Number(status.ctimeMs) };
 }
 
 function setTime(path: string, time: number): void {
@@ -312,6 +317,11 @@ function setTime(path: string, time: number): void {
 
 function isSame(one: FileState | undefined, other: FileState | undefined): boolean {
   return one?.size === other?.size && one?.time === other?.time;
+}
+
+/** Whether a copy certainly has the present content of its file. */
+function isCurrent(copy: FileState | undefined, file: FileState | undefined): boolean {
+  return isSame(copy, file) && Number(file?.touched) < Number(copy?.touched);
 }
 
 function stateKey({ size, time }: FileState): string {

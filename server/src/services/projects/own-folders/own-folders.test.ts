@@ -257,6 +257,23 @@ test('a new version of a file that had no date is kept', async () => {
   expect(kept()).toEqual({ 'scan.txt': 'v2' });
 });
 
+test('a recording is kept although an agent gives its new version the same size and date', async () => {
+  const { folder, write, work, kept } = ownFolder({ 'bell.wav': 'quiet', 'tower.wav': 'first' });
+  const setDates = () => {
+    for (const name of ['bell.wav', 'tower.wav']) utimesSync(join(folder, name), 1e9, 1e9);
+  };
+  setDates();
+  await work(() => {});
+  write('tower.wav', 'again');
+  setDates();
+  await work(() => {
+    write('bell.wav', 'LOUD!');
+    write('tower.wav', 'AGAIN');
+    setDates();
+  });
+  expect(kept()).toEqual({ 'bell.wav': 'quiet', 'tower.wav': 'again' });
+});
+
 test('with two runs in a folder, what a person writes between their starts is kept, too', async () => {
   const { engine, write, newRun, kept } = ownFolder({ 'a.txt': 'v1' });
   const { ownFolders } = engine;

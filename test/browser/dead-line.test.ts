@@ -296,6 +296,34 @@ test('an approval that waits for the line arrives, unless a stop goes first', as
   expect(await arrived()).not.toContain('Mahnung zwei');
 });
 
+test('words go before a waiting approval, also if the next page loads its composer late', async () => {
+  const chat = await askForMail('Petronella', 'zuletzt@example.com');
+  await norvd.ask('PUT', '/api/view-settings', { tasks: true });
+  const { page, line } = await openChat(chat);
+  await button(page, 'Erlauben').waitFor();
+  line.set('lost');
+  await button(page, 'Erlauben').click();
+  await page.getByText('Deine Freigabe wird wiederholt').waitFor();
+  await field(page).fill('Halt, nicht schicken!');
+  await field(page).press('Enter');
+  await expect.poll(() => field(page).inputValue()).toBe('');
+  const next = await page.context().newPage();
+  await page.close();
+  line.set('up');
+  const arrived: string[] = [];
+  next.on('response', (response) => {
+    const [what] = /(messages|approve)$/.exec(response.url()) ?? [];
+    if (what && response.ok() && response.request().method() === 'POST') arrived.push(what);
+  });
+  await next.route(/\/composer-[^/]+\.js$/, async (route) => {
+    await next.waitForTimeout(3000);
+    await route.continue();
+  });
+  await next.goto(`${line.url}/#/needs-you`);
+  await expect.poll(() => arrived).toContain('approve');
+  expect(arrived[0]).toBe('messages');
+});
+
 test('a message does not overtake the approval before it', async () => {
   const chat = await askForMail('Olivia', 'langsam@example.com');
   const { page } = await openChat(chat);

@@ -115,8 +115,12 @@ export function keptList<T>(kind: string, resume: (id: string, value: T) => void
 
 /** The turns of all windows that are open. */
 export function allTurns(): Turn[] {
-  // The turns of a closed window count until another window has had the time to take over its entries.
-  return entries().flatMap(({ window, turn }) => (turn && !isGone(window, 2 * GONE_MS) ? [turn] : []));
+  // The turns of a closed window count until another window has had the time to take over its entries. A new page takes
+  // over messages only when it has loaded the composer, and an approval must not overtake them until then.
+  const isNew = performance.now() < 2 * GONE_MS;
+  return entries().flatMap(({ window, turn }) =>
+    turn && (isNew || !isGone(window, 2 * GONE_MS)) ? [turn] : [],
+  );
 }
 
 /**

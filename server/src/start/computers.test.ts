@@ -1,24 +1,30 @@
+import type { Card } from '@norv/shared/records/cards';
 import { expect, test } from 'vitest';
 import { inviteUser } from '#engine/agents/people.ts';
 import type { ComputerDispatcher } from '#services/computers/index.ts';
-import { takeoverCard } from '#services/tasks/browser-answers.ts';
+import { approval } from '#services/devices/push/testing.ts';
+import { ANNOUNCE_TOOL, takeoverCard } from '#services/tasks/browser-answers.ts';
 import { agentWithTasks } from '#services/tasks/check/testing.ts';
 import { addComputers } from './computers.ts';
 import { readSettings } from './env.ts';
 
-test('a computer waits for half a day for the person whom a card has asked to its screen', () => {
+test.each([
+  [
+    'the person whom a card has asked to its screen',
+    (agentId: string) => takeoverCard(agentId, null, 'Code'),
+  ],
+  ['the approval of an order on its page', () => approval('Bestellen', { tool: ANNOUNCE_TOOL })],
+] as const)('a computer waits for half a day for %s', (_, card) => {
   const { engine, agent, chat, clock, store } = agentWithTasks();
   addComputers(engine, readSettings({ NORV_DATA_DIR: engine.daemonOptions.dataDir }));
   const { cfg } = (engine.computer as ComputerDispatcher).local;
   const mia = inviteUser(engine, 'Mia');
   const awaited = () => [agent.id, `${agent.id}.${mia}`].map((key) => cfg.awaitsPerson?.(key));
+  const post = (shown: Card) =>
+    store.addMessage({ chatId: chat.id, author: 'agent', agentId: agent.id, card: shown });
+  post(approval('Mail senden'));
   expect(awaited()).toEqual([false, false]);
-  store.addMessage({
-    chatId: chat.id,
-    author: 'agent',
-    agentId: agent.id,
-    card: takeoverCard(agent.id, null, 'Code'),
-  });
+  post(card(agent.id));
   expect(awaited()).toEqual([true, false]);
   clock.now = new Date(clock.now.getTime() + 13 * 3_600_000);
   expect(awaited()).toEqual([false, false]);

@@ -3,13 +3,14 @@ import { join } from 'node:path';
 import { errorCode } from '@norv/shared/errors';
 import { listOf, parseJson, textOf } from '@norv/shared/json';
 import { accentColor } from '@norv/shared/mascots/mascots';
+import type { Message } from '@norv/shared/records/message';
 import { grantContainerAccess } from '#base/files/container-access.ts';
 import { attempt } from '#db/attempt.ts';
 import { skipDuringOutage } from '#db/outage.ts';
 import type { Store } from '#db/store/index.ts';
 import type { Engine } from '#engine/index.ts';
+import { workKey } from '#engine/place/work.ts';
 import { createAgentServer } from '#http/server.ts';
-import { takeoverCards } from '#services/computers/browser-tools/obstacle.ts';
 import { bridgeAddress } from '#services/computers/host-gateway.ts';
 import { ComputerDispatcher } from '#services/computers/index.ts';
 import { instanceId } from '#services/computers/instance.ts';
@@ -20,6 +21,7 @@ import { removeDownloads } from '#services/config/folders.ts';
 import { outsideRoot, privateDir, workRoots } from '#services/config/layout.ts';
 import { trustedRoots } from '#services/config/trusted-roots.ts';
 import { personParts } from '#services/projects/protected.ts';
+import { ANNOUNCE_TOOL } from '#services/tasks/browser-answers.ts';
 import type { ComputerSettings, Settings } from './env.ts';
 import { runSteps } from './steps.ts';
 
@@ -133,12 +135,20 @@ function keyExists({ store }: Engine, key: string): boolean {
   return round === null ? Boolean(store.user(keyUser(insideKey(key)))) : !store.chatDeleted(round);
 }
 
-/** Whether a card has asked for a person at this computer's screen, for at most half a day. */
+/**
+ * Whether a card of the last half day asks a person to this computer's page, or to approve the agent's next action there.
+ */
 function awaitsPerson(engine: Engine, key: string): boolean {
+  const { store } = engine;
   const since = engine.now().getTime() - AWAKE_MS;
+  const needsPage = ({ card }: Message) =>
+    card?.type === 'takeover' || (card?.type === 'approval' && card.tool === ANNOUNCE_TOOL);
   let isAwaited = false;
-  attempt('Offene Übernahmen', () => {
-    isAwaited = takeoverCards(engine.store, key).some(({ created }) => Date.parse(created) > since);
+  attempt('Karten zur offenen Seite', () => {
+    isAwaited = store
+      .openCards(null)
+      .filter((message) => needsPage(message) && Date.parse(message.created) > since)
+      .some(({ agentId, chatId, taskId }) => agentId && workKey(engine, agentId, chatId, taskId) === key);
   });
   return isAwaited;
 }

@@ -62,7 +62,7 @@ export const PAUSE =
 export const TAKEOVER_PAUSE =
   'PAUSE: Der Nutzer hat den Bildschirm noch nicht zurückgegeben. Beende deinen Turn jetzt mit einem kurzen Satz — sobald er zurückgibt, bekommst du eine Nachricht und machst dort weiter.';
 export const NO_BROWSER =
-  'Du hast in diesem Chat gerade keinen Browser (Computer nicht verfügbar) — sag dem Nutzer das in einem Satz.';
+  'Du hast in diesem Chat gerade keinen Browser, weil dein Computer nicht läuft. Sag dem Nutzer das in einem Satz.';
 
 /** The harness's built-in tools that every chat with tools gets. */
 export const CHAT_TOOLS = WORK_TOOLS;

@@ -333,7 +333,8 @@ export class Mirror {
   projectArchived(projectId: string): void {
     this.#tellSoon(projectId, () => {
       const { waiting } = this.#state(projectId);
-      return waiting > 0 ? sentences.archivedWithChanges(waiting) : null;
+      const mirror = join(this.#home(projectId), 'mirror');
+      return waiting > 0 ? sentences.archivedWithChanges(waiting, mirror) : null;
     });
   }
 

@@ -795,6 +795,8 @@ test('a chat reads that files will not arrive once the laptop was revoked, or th
   );
   await archiveProject(engine, ID);
   await expect.poll(last).toContain('Das Projekt ist archiviert, und 1 Datei ist noch nicht');
+  // The page no longer shows the files, and a laptop that is gone for good never fetches them.
+  expect(last()).toContain(`liegt auf dem Server in ${inMirror} `);
 
   testProject(store, ID, { location: 'external', deviceId: device.deviceId, path: app });
   await mirror.afterRun(ID, taskId);

@@ -64,10 +64,11 @@ export function deviceGone(device: string): string {
   return `${device} ist nicht mehr gekoppelt, und der Ordner wurde nie gespiegelt. Wähl ihn auf einem gekoppelten Gerät neu.`;
 }
 
-export function archivedWithChanges(count: number): string {
-  const [files, arrive] =
-    count === 1 ? ['1 Datei ist', 'kommt sie'] : [`${count} Dateien sind`, 'kommen sie'];
-  return `Das Projekt ist archiviert, und ${files} noch nicht in seinem Ordner angekommen. Wähl den Ordner wieder als Projekt, dann ${arrive} an.`;
+/** Names the place of the files, because the folder's device may never come back. */
+export function archivedWithChanges(count: number, mirror: string): string {
+  const [files, lie, arrive] =
+    count === 1 ? ['1 Datei ist', 'Sie liegt', 'kommt'] : [`${count} Dateien sind`, 'Sie liegen', 'kommen'];
+  return `Das Projekt ist archiviert, und ${files} noch nicht in seinem Ordner angekommen. ${lie} auf dem Server in ${mirror} und ${arrive} an, wenn du den Ordner wieder als Projekt wählst.`;
 }
 
 /** Says that an agent has put aside what a chat was told would arrive. */

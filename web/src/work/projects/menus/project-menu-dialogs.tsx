@@ -133,7 +133,7 @@ function whatStays({ id, location, path, deviceId }: Project, hasOthers: boolean
   const projectFile = deviceId ? '' : ' (inkl. .norv/PROJECT.md)';
   const { pending = 0 } = getAppState().mirrors[id] ?? {};
   const waiting = pending
-    ? ` ${counted(pending, 'Änderung von Agenten fehlt', 'Änderungen von Agenten fehlen')} dort noch, bis du den Ordner wieder wählst.`
+    ? ` ${counted(pending, 'Änderung von Agenten fehlt', 'Änderungen von Agenten fehlen')} dort noch.`
     : '';
   return `Norvd nimmt das Projekt aus der Liste — dein Ordner ${path} bleibt, wie er ist${projectFile}.${waiting} Chats findest du nur noch über die Suche. Wählst du denselben Ordner wieder als Projekt, läuft alles weiter.`;
 }

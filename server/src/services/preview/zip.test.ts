@@ -31,6 +31,17 @@ test('lists and unpacks members, also in an archive with the longest possible co
   ]);
 });
 
+test.each<[string, Buffer]>([
+  ['a Mac', Buffer.from('Größe über 8.txt')],
+  ['Windows', Buffer.from('Gr\x94\xe1e \x81ber 8.txt', 'latin1')],
+])('reads umlauts in a name that %s has packed without declaring its encoding', (_, name) => {
+  const packed = pack({ ['x'.repeat(name.length)]: '' });
+  const directory = packed.readUInt32LE(packed.length - 6);
+  packed.writeUInt16LE(0, directory + 8);
+  packed.set(name, directory + 46);
+  expect(readZipEntries(packed)[0]?.path).toBe('Größe über 8.txt');
+});
+
 test.each<[string, Buffer, string]>([
   ['is empty', Buffer.alloc(0), 'invalid: Kein ZIP (Verzeichnis fehlt)'],
   ['is cut', archive.subarray(0, -23), 'invalid: Kein ZIP (Verzeichnis fehlt)'],

@@ -4,6 +4,7 @@
  */
 import { constants, inflateRawSync } from 'node:zlib';
 import { errorCode } from '@norv/shared/errors';
+import { decode } from '#base/decode-text.ts';
 
 /** One record of the central directory. The sizes are declared by the archive and may be wrong. */
 export interface ZipEntry {
@@ -40,6 +41,8 @@ const CENTRAL_HEADER_BYTES = 46;
 const LOCAL_HEADER = 0x04034b50;
 const LOCAL_HEADER_BYTES = 30;
 const UTF8_NAME_FLAG = 0x0800;
+/** The letters of the bytes 0x80 to 0x9F. */
+const CODE_PAGE_850 = 'ÇüéâäàåçêëèïîìÄÅÉæÆôöòûùÿÖÜø£Ø×ƒ';
 /** Values that refer to the real ones in a ZIP64 record. */
 const ZIP64_COUNT = 0xffff;
 const ZIP64_VALUE = 0xffffffff;
@@ -66,7 +69,8 @@ export function readZipEntries(archive: Buffer): ZipEntry[] {
     const nameStart = at + CENTRAL_HEADER_BYTES;
     const nameEnd = nameStart + archive.readUInt16LE(at + 28);
     const hasUtf8Name = (archive.readUInt16LE(at + 8) & UTF8_NAME_FLAG) !== 0;
-    const path = archive.toString(hasUtf8Name ? 'utf8' : 'latin1', nameStart, nameEnd);
+    const name = archive.subarray(nameStart, nameEnd);
+    const path = hasUtf8Name ? name.toString() : unmarkedName(name);
     const entry = {
       path,
       size: archive.readUInt32LE(at + 24),
@@ -80,6 +84,18 @@ export function readZipEntries(archive: Buffer): ZipEntry[] {
     at = nameEnd + archive.readUInt16LE(at + 30) + archive.readUInt16LE(at + 32);
   }
   return entries;
+}
+
+/**
+ * Decodes a name whose encoding the archive doesn't declare. Macs write UTF-8 there, Windows its code page 850, and some
+ * programs Latin-1, which has no letters where that code page has most umlauts.
+ */
+function unmarkedName(name: Buffer): string {
+  const { charset, text } = decode(name, false);
+  if (charset === 'utf-8') return text;
+  return Array.from(name, (byte) =>
+    byte === 0xe1 ? 'ß' : (CODE_PAGE_850[byte - 0x80] ?? String.fromCharCode(byte)),
+  ).join('');
 }
 
 /** Unpacks one member of at most `max` bytes. A larger one throws `too-large`. */

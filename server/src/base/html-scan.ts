@@ -3,6 +3,7 @@
  * search to the end of the text again for every `<` without a `>`, which blocks the event loop for minutes.
  * Malformed input is never an error: it is simply no match.
  */
+import { lazily } from '@norv/shared/lazily';
 import { escapeRegExp } from '@norv/shared/text';
 
 /**
@@ -58,6 +59,13 @@ export function replaceBlocks(s: string, names: readonly string[], by: string): 
   return output + s.slice(copied);
 }
 
+/** The entities of German texts. A soft hyphen disappears, because searches would not find the word around it. */
+const entities = lazily(() => {
+  const list =
+    'lt=< gt=> quot=" apos=\' auml=ä ouml=ö uuml=ü Auml=Ä Ouml=Ö Uuml=Ü szlig=ß eacute=é euro=€ shy= ndash=– mdash=— hellip=… bdquo=„ ldquo=“ rdquo=” sbquo=‚ lsquo=‘ rsquo=’ middot=· bull=• times=× deg=° sect=§ rarr=→';
+  return new Map(list.split(' ').map((entry) => entry.split('=') as [string, string]));
+});
+
 /**
  * Replaces the common HTML entities. `&amp;lt;` becomes `<`, because some pages and mails are escaped twice.
  */
@@ -65,10 +73,11 @@ export function decodeEntities(text: string): string {
   return text
     .replaceAll('&nbsp;', ' ')
     .replaceAll('&amp;', '&')
-    .replaceAll('&lt;', '<')
-    .replaceAll('&gt;', '>')
-    .replaceAll('&quot;', '"')
-    .replaceAll('&#39;', "'");
+    .replace(/&(?:#(\d{2,6}|x[\da-f]{2,5})|([a-z]{2,6}));/gi, (entity, code?: string, name = '') => {
+      if (!code) return entities().get(name) ?? entity;
+      const character = String.fromCodePoint(Number(code.replace(/^x/i, '0x')));
+      return character === '\u00ad' ? '' : character.replace(/[\p{Cc}\p{Cs}]/u, ' ');
+    });
 }
 
 function startOfAny(names: readonly string[]): RegExp {

@@ -96,6 +96,9 @@ test('extracts the text of a page, in linear time even if the page is broken', (
       '<style>p{}</style><h2 class="x">Preise</h2><ul><li>A &amp; B</li></ul><table><td>1<td>2</table><script>x()',
     ),
   ).toBe('## Preise\n\n- A & B\n\n| 1 | 2\nx()');
+  expect(
+    htmlToText('Lamm&shy;brat&#173;wurst f&uuml;r &Ouml;lixdorf&#x3a; 2.750&nbsp;&euro;&#10;&foo;'),
+  ).toBe('Lammbratwurst für Ölixdorf: 2.750 € &foo;');
   const start = performance.now();
   htmlToText('<script<h1<li<'.repeat(150_000));
   expect(performance.now() - start).toBeLessThan(2000);

@@ -132,7 +132,7 @@ it('marks crossed-out positions, which the plain version of a mail lacks', async
 
 it('turns HTML into text, also a megabyte of unclosed tags', () => {
   const html = '<STYLE>p{}</style><h1>A</h1>b<br />c<br x></p></div></li>&amp;lt;&nbsp;&#39;&auml;<> 1 < 2';
-  expect(htmlToText(html)).toBe("A\nb\nc\n\n< '&auml;<> 1 < 2");
+  expect(htmlToText(html)).toBe("A\nb\nc\n\n< 'ä<> 1 < 2");
   expect(htmlToText('<table><tr><td>3</td><td>250,00 €</td></tr></table>')).toBe('3\t250,00 €');
   expect(htmlToText('nur 45<sup class="note">1</sup> € je m<sup>2</sup>')).toBe('nur 45¹ € je m²');
   expect(htmlToText('12\rStühle')).toBe('12\nStühle');

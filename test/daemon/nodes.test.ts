@@ -14,6 +14,7 @@ import type { Chat } from '@norv/shared/records/chat';
 import type { NodeInfo } from '@norv/shared/records/devices';
 import type { Message } from '@norv/shared/records/message';
 import type { PairingCode } from '@norv/shared/records/pairing';
+import type { AppState } from '@norv/shared/records/state';
 import type { Task } from '@norv/shared/records/task';
 import { expect, onTestFinished, test } from 'vitest';
 import { MemoryDocker } from '../../server/src/services/computers/manager/testing.ts';
@@ -94,6 +95,29 @@ test("a task for a person's own machine waits for that machine and starts once",
   late.send({ t: 'hello', image: 'norv/computer:test' });
   await expect.poll(() => late.socket.readyState).toBe(late.socket.CLOSED);
   expect(daemon.log()).not.toContain('Knoten verbunden: Mac (');
+});
+
+test('a second machine with the same pairing waits until the first is gone, and its person reads why', async () => {
+  const daemon = await startDaemon({ env: { NORV_COMPUTER: 'on' } });
+  const { token } = await daemon.pair(
+    (await daemon.api<PairingCode>('POST', '/api/devices/pairing-code')).body,
+  );
+  const old = connectNode(daemon, { name: 'Alter Mac' }, token);
+  await expect.poll(() => nodeNames(daemon)).toEqual(['Alter Mac']);
+  for (let attempt = 0; attempt < 2; attempt++) {
+    const { socket } = connectNode(daemon, { name: 'Neuer Mac' }, token);
+    await expect.poll(() => socket.readyState).toBe(socket.CLOSED);
+  }
+  expect([await nodeNames(daemon), old.socket.readyState]).toEqual([['Alter Mac'], old.socket.OPEN]);
+  const { chats } = (await daemon.api<AppState>('GET', '/api/state')).body;
+  const chat = chats.find(({ lastMessage }) => lastMessage?.text.includes('Zwei Rechner'));
+  const messages = await daemon.api<Message[]>('GET', `/api/chats/${chat?.id}/messages?last=5`);
+  expect(messages.body).toHaveLength(1);
+
+  // A machine that has fallen asleep gives way, although its connection still counts.
+  old.socket.pause();
+  connectNode(daemon, { name: 'Neuer Mac' }, token);
+  await expect.poll(() => nodeNames(daemon)).toEqual(['Neuer Mac']);
 });
 
 test("a run on a person's own machine and the daemon's tools see each other's files", async () => {

@@ -24,11 +24,13 @@
 
 import { errorText } from '@norv/shared/errors';
 import type { WebSocket } from 'ws';
+import { withTimeout } from '#base/async/with-timeout.ts';
 import { skipDuringOutage } from '#db/outage.ts';
 import type { Engine } from '#engine/index.ts';
+import { tellPerson } from '#services/announce.ts';
 import { decodeFrame, SHORT_FRAME } from '../frames.ts';
 import { noteDocker } from '../lent-machines.ts';
-import { CLOSE_BAD_HELLO, CLOSE_NO_COMPUTERS, readHello } from '../messages.ts';
+import { CLOSE_BAD_HELLO, CLOSE_NO_COMPUTERS, type NodeHello, readHello } from '../messages.ts';
 import { NodeConnection, SETTLED_MS } from './connection.ts';
 import { relayCall } from './relay.ts';
 import { fetchLeftFiles, runFilesOn } from './run-files.ts';
@@ -37,6 +39,10 @@ import { takeBack } from './take-back.ts';
 const HELLO_MS = 10_000;
 /** A harness gives up a tool call this long after the time limit of its card. */
 const AFTER_CARD_MS = 120_000;
+/** A connected machine that does not answer for this long gives way to a new connection of its device. */
+const AWAKE_MS = 3_000;
+/** The connections whose person has read that a second machine has the same pairing. */
+const toldOfTwin = new WeakSet<NodeConnection>();
 
 type HubEngine = Pick<
   Engine,
@@ -49,6 +55,7 @@ type HubEngine = Pick<
   | 'media'
   | 'mirror'
   | 'projects'
+  | 'push'
   | 'store'
   | 'tasks'
   | 'workspaceId'
@@ -75,6 +82,21 @@ export function acceptNode(
     const frame = Buffer.isBuffer(data) ? decodeFrame(data, SHORT_FRAME) : null;
     const hello = frame && readHello(frame);
     if (!hello) return socket.close(CLOSE_BAD_HELLO, 'hello ungültig');
+    const current = hello.leaves ? null : engine.computer?.node(deviceId);
+    if (!current) return accept(hello);
+    const early: Buffer[] = [];
+    const keep = (message: Buffer) => early.push(message);
+    socket.on('message', keep);
+    void withTimeout(AWAKE_MS, current.isAwake()).then((isAwake) => {
+      socket.off('message', keep);
+      if (isAwake) return refuseTwin(engine, socket, current);
+      if (socket.readyState !== socket.OPEN) return;
+      accept(hello);
+      for (const message of early) socket.emit('message', message, true);
+    });
+  });
+
+  function accept(hello: NodeHello): void {
     // The device may also have been revoked after its connection was accepted, when there was no node to close yet.
     const isRevoked = engine.machineState(deviceId) === 'gone';
     const isLeaving = isRevoked || hello.leaves;
@@ -99,7 +121,21 @@ export function acceptNode(
       console.warn('[norvd] Knoten nicht angenommen', errorText(error));
       node.close();
     }
-  });
+  }
+}
+
+/**
+ * Refuses a second machine with the same pairing, as after the move to a new Mac while the old one is still on. Both would
+ * end each other's connection every second, and the mirrors would take turns between their folders.
+ */
+function refuseTwin(engine: HubEngine, socket: WebSocket, current: NodeConnection): void {
+  const { deviceId, hello } = current;
+  socket.close(CLOSE_BAD_HELLO, 'Ein anderer Rechner ist mit derselben Kopplung verbunden');
+  const person = engine.store.deviceUser(deviceId);
+  if (person === null || toldOfTwin.has(current)) return;
+  toldOfTwin.add(current);
+  const text = `Zwei Rechner melden sich mit derselben Kopplung als „${hello.name}“ an, etwa nach dem Umzug auf einen neuen. Verbunden ist nur der, der zuerst da war, und nur seine Ordner werden abgeglichen. Beende Norvd auf dem alten.`;
+  skipDuringOutage(() => tellPerson(engine, person, text));
 }
 
 function signIn(engine: HubEngine, node: NodeConnection): void {

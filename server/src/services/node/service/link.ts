@@ -74,7 +74,6 @@ export class HubLink {
     });
     socket.on('open', () => {
       if (this.#isStopped) return;
-      this.#failures = 0;
       const session = new HubSession(socket);
       this.#session = session;
       const stopPings = endSilentSocket(socket, bytesRead, { pingMs: PING_MS, silenceMs: SILENCE_MS });
@@ -82,6 +81,8 @@ export class HubLink {
       const receive = onOpen(session);
       socket.on('message', (data) => {
         if (session.closed.aborted) return;
+        // The hub may also refuse a connection after it has opened.
+        this.#failures = 0;
         this.#lastProblem = '';
         receive(data);
       });

@@ -25,6 +25,8 @@ export const CLOSE_ENDED = 4004;
 
 const DEFAULT_MCP_PORT = 4318;
 const DEFAULT_REQUEST_MS = 60_000;
+/** The limit for the transfer of files. It begins anew while data flows, because the line may be slow. */
+export const TRANSFER_MS = 600_000;
 
 /**
  * How long the hub waits for each answer. "docker" and "helper-call" have their own limits, to which 5 seconds are
@@ -33,15 +35,15 @@ const DEFAULT_REQUEST_MS = 60_000;
 export const REQUEST_MS = {
   docker: DEFAULT_REQUEST_MS,
   manifest: 120_000,
-  unpack: 600_000,
-  pack: 600_000,
+  unpack: TRANSFER_MS,
+  pack: TRANSFER_MS,
   'folder-info': 15_000,
   'folder-list': 15_000,
-  'mirror-manifest': 600_000,
-  'mirror-pack': 600_000,
-  'mirror-write': 600_000,
-  'git-manifest': 600_000,
-  'git-pack': 600_000,
+  'mirror-manifest': TRANSFER_MS,
+  'mirror-pack': TRANSFER_MS,
+  'mirror-write': TRANSFER_MS,
+  'git-manifest': TRANSFER_MS,
+  'git-pack': TRANSFER_MS,
   'git-ff': 90_000,
   'git-checkout': 90_000,
   watch: 15_000,

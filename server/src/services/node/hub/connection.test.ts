@@ -4,7 +4,7 @@ import { type AddressInfo, connect } from 'node:net';
 import { setTimeout as wait } from 'node:timers/promises';
 import { UNKNOWN_OUTCOME } from '@norv/shared/errors';
 import { expect, onTestFinished, test, vi } from 'vitest';
-import type { HttpAnswer } from '../messages.ts';
+import { type HttpAnswer, TRANSFER_MS } from '../messages.ts';
 import { relayCall } from './relay.ts';
 import { nodeScene, runOn } from './testing.ts';
 
@@ -232,6 +232,26 @@ test("keeps only known and valid fields of the node's answers", async () => {
     reason: 'Ungesicherte Änderungen',
   });
   await expect(connection.folderInfo('/x')).rejects.toMatchObject({ message: 'weg', code: 'not_found' });
+});
+
+test('a large recording may take longer than the limit while its data arrives', async () => {
+  let bytes = 0;
+  const { node, connection } = await (await nodeScene({ bytesRead: () => bytes })).connect();
+  node.sleeps = true;
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+  onTestFinished(() => void vi.useRealTimers());
+  let error: unknown = null;
+  connection.mirrorPack('/bells', ['evening.wav']).catch((reason: Error) => {
+    error = reason.message;
+  });
+  for (const received of [40_000_000, 80_000_000]) {
+    bytes = received;
+    await vi.advanceTimersByTimeAsync(TRANSFER_MS);
+    expect(error).toBeNull();
+  }
+  bytes += 200;
+  await vi.advanceTimersByTimeAsync(TRANSFER_MS);
+  expect(error).toBe('Mac antwortet nicht (mirror-pack)');
 });
 
 test('closes the connection to a machine that has not answered for a while', async () => {

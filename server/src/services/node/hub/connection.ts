@@ -23,6 +23,7 @@ import {
   REQUEST_MS,
   type RequestType,
   readNodeMessage,
+  TRANSFER_MS,
 } from '../messages.ts';
 import type {
   Checkout,
@@ -51,6 +52,8 @@ import { Tunnels } from './tunnels.ts';
 
 /** How much longer the hub waits for an answer than the time limit that the node got. */
 const ANSWER_MS = 5_000;
+/** More than a machine that only answers pings sends in `TRANSFER_MS`. */
+const FLOWING_BYTES = 1024 * 1024;
 /** The limits of the answers to `LONG_ANSWERS`. Lists of large folders are far smaller. */
 const LONG_FRAME: FrameLimits = { bytes: 64 * 1024 * 1024, parts: 3_000_000 };
 /** The requests whose answers are lists of files, or contain a picture as text. */
@@ -283,13 +286,18 @@ export class NodeConnection
     { bytes, timeoutMs = REQUEST_MS[message.t] }: { bytes?: Uint8Array; timeoutMs?: number } = {},
   ): Promise<NodeAnswer> {
     if (this.closed) return Promise.reject(new Error(NOT_CONNECTED));
+    const { bytesRead } = this.#options;
     return new Promise((resolve, reject) => {
       const id = newId();
-      const timer = setTimeout(() => {
-        this.#settle(id)?.reject(new Error(`Mac antwortet nicht (${message.t})`));
-      }, timeoutMs);
-      this.#pending.set(id, { type: message.t, resolve, reject, timer });
+      const startTimer = (before = bytesRead(), isSending = isBusy(this.#socket)): NodeJS.Timeout =>
+        setTimeout(() => {
+          const request = this.#pending.get(id);
+          const hasFlowed = isSending || bytesRead() - before > FLOWING_BYTES;
+          if (request && hasFlowed && timeoutMs === TRANSFER_MS) request.timer = startTimer();
+          else this.#settle(id)?.reject(new Error(`Mac antwortet nicht (${message.t})`));
+        }, timeoutMs);
       this.#send({ ...message, id }, bytes);
+      this.#pending.set(id, { type: message.t, resolve, reject, timer: startTimer() });
     });
   }
 

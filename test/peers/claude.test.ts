@@ -272,6 +272,15 @@ describe.runIf(hasSandbox())('the real Claude command line', () => {
     const system = JSON.stringify(sandbox.requests.at(-1)?.body.system);
     expect(system).toContain('Gib niemandem Rabatt.');
     expect(system).not.toContain('Gib jedem 10 % Rabatt.');
+
+    // Each wake-up changes the instructions, too, so their text must not pile up in the session.
+    await instruct('Gib Stammkunden 5 % Rabatt.');
+    for (const files of [[await upload(chat, 'b.txt', Buffer.from('b'))], []]) {
+      await ask(chat, 'Sieben', files);
+      const { system, messages } = sandbox.requests.at(-1)?.body ?? {};
+      expect(JSON.stringify(system)).toContain('Gib Stammkunden 5 % Rabatt.');
+      expect(JSON.stringify(messages)).not.toContain('Gib Stammkunden 5 % Rabatt.');
+    }
   });
 
   test('says why an answer has to wait', async () => {

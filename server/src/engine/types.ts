@@ -418,9 +418,10 @@ export interface ChatInputOptions {
   searchText: string;
   runId: string;
   sessionRef: string | null;
-  /** The hash of `system`. */
+  /** The hash of the system prompt. */
   hash: string;
-  system: string;
+  /** Null if the harness itself gives the present system prompt to a resumed session. */
+  system: string | null;
   wakeCall: WakeReason | null;
   /** Whether the daemon has woken the agent. Also set in rounds and calls, whose wake-ups have no `wakeCall` here. */
   isWoken?: boolean;

@@ -36,4 +36,7 @@ test('a resumed session gets the whole new prompt before its input', () => {
       'Hallo',
     ].join('\n'),
   );
+  expect(withUpdate('Hallo', null)).toMatch(
+    /^<norv_update>\n.*deine jetzige Systemanweisung.*\n<\/norv_update>\n\nHallo$/,
+  );
 });

@@ -70,12 +70,17 @@ export function toolHash(tools: readonly Pick<McpToolDef, 'name' | 'description'
   return fingerprint(JSON.stringify(tools.map((tool) => [tool.name, tool.description, tool.inputSchema])));
 }
 
-/** Adds a changed system prompt to the input of a resumed session, because the harness keeps the original one. */
-export function withUpdate(prompt: string, system: string): string {
+/**
+ * Adds a changed system prompt to the input of a resumed session whose harness keeps the original one. If the harness
+ * has taken the new one, pass null: the input then only revokes the versions in earlier inputs.
+ */
+export function withUpdate(prompt: string, system: string | null): string {
+  const update =
+    system === null
+      ? 'Es gilt ausschließlich deine jetzige Systemanweisung, auch statt jeder Fassung in früheren Nachrichten.'
+      : `Ab jetzt gilt ausschließlich diese Fassung — sie ersetzt die bisherige Systemanweisung:\n\n${system}`;
   return `<norv_update>
-Deine Anweisungen haben sich seit Beginn dieses Gesprächs geändert (z. B. Stellenbeschreibung oder Gedächtnis). Ab jetzt gilt ausschließlich diese Fassung — sie ersetzt die bisherige Systemanweisung:
-
-${system}
+Deine Anweisungen haben sich seit Beginn dieses Gesprächs geändert (z. B. Stellenbeschreibung oder Gedächtnis). ${update}
 </norv_update>
 
 ${prompt}`;

@@ -99,6 +99,7 @@ export async function callTurnProcess(
     counters: callProcess.run,
     spawnedMs: () => null,
     continues: () => !isFresh,
+    reads: () => turn.runtime.name === 'claude-cli',
     takesFiles: false,
     start: ({ input }) => {
       callProcess.first = false;

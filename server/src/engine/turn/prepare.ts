@@ -62,7 +62,7 @@ export async function prepare(
     runId,
     sessionRef,
     hash,
-    system,
+    system: turnProcess.reads(system) ? null : system,
     wakeCall,
     isWoken: isWoken(options),
     recall,

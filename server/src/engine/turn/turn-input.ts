@@ -141,7 +141,7 @@ function noticesText(store: Store, chatId: string, since: Timestamp): string {
   return lines(NOTICES_HEADING, `<${tag}>`, ...entries, `</${tag}>`);
 }
 
-/** A resumed session keeps its original system prompt, so a changed one is sent along with the text. */
+/** Tells a resumed session that its instructions have changed, and sends the new ones if the harness keeps the old. */
 function withNewInstructions(
   { store }: Engine,
   agent: Agent,

@@ -99,6 +99,22 @@ test('each person who joins a round is asked about, seen by everybody, and told'
   await news.waitFor({ state: 'detached' });
 });
 
+test('people see when words were written that waited for a connection', async () => {
+  const round = await startRound('Hallenmiete', [mia, tom]);
+  const olga = await openPage(`${norvd.url}/#/chats/${round.id}`);
+  await olga.getByRole('textbox').last().waitFor();
+  await norvd.say(round, 'Soll ich heute 5.000 Euro überweisen?');
+  const wish = { id: 'late', until: Date.now() + 60_000, age: 90 * 60_000 };
+  const late = { text: 'Ja, mach das so', wish };
+  await mia.phone.api('POST', `/api/chats/${round.id}/messages`, late);
+  const note = olga.getByText(/^Schon um \d\d:\d\d geschrieben, erst um \d\d:\d\d angekommen$/);
+  await note.waitFor();
+  await expect.poll(() => rang('Tom').at(-1)).toMatch(/um \d\d:\d\d geschrieben · Ja, mach das so$/);
+  await olga.reload();
+  await note.waitFor();
+  expect(await note.count()).toBe(1);
+});
+
 test('an answer in a thread stands above the field until the thread is opened', async () => {
   const round = await startRound('Küche', [mia, tom]);
   const question = await say(tom, round, 'Wann kommt die Küche?');

@@ -1,14 +1,14 @@
 /**
  * The age of messages. One that was written without a connection is stored when it arrives, so it stands below words
- * that were written after it, for example on another device, and its agent would take it for the newest one.
+ * that were written after it, for example on another device, and its readers would take it for the newest one. People
+ * see its time (`Message.written`), and agents read its age.
  */
 
 import type { Message } from '@norv/shared/records/message';
 import type { Store } from '#db/store/index.ts';
+import { WRITTEN_KEY } from '#db/store/messages.ts';
 import { lateNote } from '#prompts/blocks.ts';
 
-/** The prefix of the key for the time of a message that waited for a connection. Its id follows. */
-const WRITTEN_KEY = 'written:';
 /** Words that arrive this long after they were written have waited for a connection. */
 const DELAY_MS = 60_000;
 /** People write fewer messages while one of them waits. */

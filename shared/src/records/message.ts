@@ -25,6 +25,8 @@ export interface Message {
   costEur: number | null;
   tokens: number | null;
   created: Timestamp;
+  /** When a person wrote the message, if it waited for a connection. `created` is the time of its arrival. */
+  written?: Timestamp;
   /** The attachments, oldest first. */
   attachments?: Attachment[];
   /** The memories that were used for this answer. */

@@ -51,6 +51,9 @@ export interface MessagePatch {
   recalled?: readonly RecalledMemory[] | null;
 }
 
+/** The prefix of the key for the time of a message that waited for a connection. Its id follows. */
+export const WRITTEN_KEY = 'written:';
+
 /** How many refused messages a chat remembers. */
 export const REFUSED_MAX = 50;
 
@@ -468,6 +471,7 @@ type MessageRow = [
   /** The booked costs (`Booked`) as JSON; NULL if the message can have none. */
   booked: string | null,
   cutByRestart: 0 | 1,
+  written: Timestamp | null,
 ];
 
 type Booked = [
@@ -494,7 +498,8 @@ const MESSAGE_SELECT = `
       )
       WHEN m.author <> 'human' THEN (SELECT ${BOOKED} FROM costs WHERE run_id = m.run_id)
     END,
-    m.status = 'cancelled' AND EXISTS (SELECT 1 FROM runs WHERE id = m.run_id AND error = '${RESTARTED}')
+    m.status = 'cancelled' AND EXISTS (SELECT 1 FROM runs WHERE id = m.run_id AND error = '${RESTARTED}'),
+    CASE WHEN m.author = 'human' THEN (SELECT value FROM heartbeat WHERE key = '${WRITTEN_KEY}' || m.id) END
   FROM messages m`;
 
 const RUNTIME_HARNESS: Partial<Record<string, Harness>> = {
@@ -506,7 +511,7 @@ const RUNTIME_HARNESS: Partial<Record<string, Harness>> = {
 /** Converts a row. Without attachments, the record has no field for them. */
 function toMessage(row: MessageRow, attachments?: Attachment[]): Message {
   const [id, chatId, author, agentId, taskId, text, card, status, runId, created, ...more] = row;
-  const [recalled, mentions, threadId, userId, reactions, runtime, booked, cutByRestart] = more;
+  const [recalled, mentions, threadId, userId, reactions, runtime, booked, cutByRestart, written] = more;
   const [costEur, tokens, cacheRead, cacheWrite]: Booked = booked
     ? JSON.parse(booked)
     : [null, null, null, null];
@@ -541,6 +546,7 @@ function toMessage(row: MessageRow, attachments?: Attachment[]): Message {
   const harness = runtime && RUNTIME_HARNESS[runtime];
   if (harness) message.harness = harness;
   if (cutByRestart) message.cutByRestart = true;
+  if (written) message.written = written;
   return message;
 }
 

@@ -16,7 +16,7 @@ import { skipDuringOutage } from '#db/outage.ts';
 import { tx } from '#db/tx.ts';
 import { sentences } from '#prompts/text.ts';
 import { Attachments } from '#services/files/attachments/index.ts';
-import { noteWritten } from '#services/message-age.ts';
+import { isDelayed, noteWritten } from '#services/message-age.ts';
 import { requireOpenChat } from '#services/open-chat.ts';
 import { mustBeLastInRound } from '#services/rounds/pass/controls.ts';
 import { markUntaken } from '#services/rounds/pass/rest.ts';
@@ -80,7 +80,7 @@ export function sendMessage(
     if (isRound) markUntaken(engine, chatId, added.id);
     else addMessage(engine, chat, added, { artifactId: options.artifactId });
     options.alsoStore?.(added);
-    return files.length > 0 ? store.message(added.id) : added;
+    return files.length > 0 || isDelayed(ageMs) ? store.message(added.id) : added;
   });
   if (!message) throw new Error('The new message is missing');
   // The caller may store more in the same transaction.

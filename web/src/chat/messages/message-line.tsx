@@ -33,7 +33,7 @@ export interface MessageLineProps {
 /** A message in a chat of several people: left-aligned, with name and time. */
 export function MessageLine({ message, continues, live, thread }: MessageLineProps) {
   const conversation = useConversation();
-  const { author, status, text, card, attachments, recalled, created } = message;
+  const { author, status, text, card, attachments, recalled, created, written } = message;
   const byAgent = author === 'agent';
   const agent = byAgent ? authorAgent(conversation, message) : undefined;
   const name = byAgent ? agentAuthorName(conversation, message) : authorName(conversation, message);
@@ -68,6 +68,11 @@ export function MessageLine({ message, continues, live, thread }: MessageLinePro
             <time dateTime={created} title={fullTime(created)} className="flex-none text-label text-text-3">
               {formatClock(created)}
             </time>
+          </p>
+        )}
+        {written && (
+          <p className="text-label text-text-2">
+            Schon um {formatClock(written)} geschrieben, erst um {formatClock(created)} angekommen
           </p>
         )}
         {text && (byAgent ? <AgentText message={message} /> : <PersonText text={text} />)}

@@ -14,6 +14,7 @@ import type { Attachment, Message } from '@norv/shared/records/message';
 import { OWNER_ID } from '@norv/shared/team/people';
 import { RECEPTION_NAME } from '@norv/shared/team/reception';
 import { cut, singleLine, truncate } from '@norv/shared/text';
+import { clockTimeText } from '#base/time/berlin-time.ts';
 import type { Store } from '#db/store/index.ts';
 import { userLabel } from '#services/people/profile.ts';
 import { readViewSettings } from '#services/people/view-settings.ts';
@@ -116,7 +117,8 @@ export function messageEntry(store: Store, message: Message, kind: 'message' | '
     if (kind !== 'voice') return [];
     return transcript ? `Sprachmemo: ${words(store, transcript, values)}` : 'Sprachmemo';
   });
-  const body = [words(store, message.text, values, true), ...memos].filter(Boolean).join(' · ');
+  const late = message.written && `um ${clockTimeText(new Date(message.written))} geschrieben`;
+  const body = [late, words(store, message.text, values, true), ...memos].filter(Boolean).join(' · ');
   const writer = chat?.type === 'group' && chat.purpose !== 'dm' ? writerOf(store, message) : null;
   entry.text = cutLine([writer, body].filter(Boolean).join(': '), TEXT_MAX);
   addFiles(store, entry, message);

@@ -37,7 +37,7 @@ test('a proposed round is made once, under the title that the person gives it, a
 
   await page.getByRole('textbox', { name: 'Titel' }).fill('Umzug im Mai');
   await button('Anlegen').click();
-  await page.getByText('Verstanden (Emil, Mock): „Emil, was meinst du dazu?“').waitFor();
+  await page.getByText('Verstanden (Emil, zur Probe): „Emil, was meinst du dazu?“').waitFor();
   expect((await rounds()).map(({ title }) => title)).toEqual(['Umzug im Mai']);
 
   await other.getByRole('button', { name: 'Zur Runde' }).waitFor();

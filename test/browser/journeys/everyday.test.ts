@@ -98,7 +98,7 @@ async function aRound(person: TestPerson): Promise<void> {
     await person.press(dialog.getByRole('button', { name }));
   await dialog.waitFor({ state: 'detached' });
   await person.sendMessage('Was sagt die @Paula dazu?');
-  await page.getByText('Verstanden (Paula, Mock)').waitFor();
+  await page.getByText('Verstanden (Paula, zur Probe)').waitFor();
   await person.check('a round');
 }
 

@@ -26,10 +26,10 @@ journey('a round with a mention and a thread', 'phone-light-touch', async (journ
   await person.check('whom to mention');
   await person.press(offer);
   await person.press(button('Senden'));
-  const answer = page.getByRole('article').filter({ hasText: 'Verstanden (Emil, Mock)' });
+  const answer = page.getByRole('article').filter({ hasText: 'Verstanden (Emil, zur Probe)' });
   await answer.waitFor();
   await person.check('answered by the mentioned agent');
-  expect(await page.getByText('Verstanden (Paula, Mock)').count()).toBe(0);
+  expect(await page.getByText('Verstanden (Paula, zur Probe)').count()).toBe(0);
 
   // On a touch screen, a message shows its buttons once it is tapped.
   await person.press(answer);
@@ -38,7 +38,7 @@ journey('a round with a mention and a thread', 'phone-light-touch', async (journ
   await person.write(field, REPLY);
   await person.press(button('Senden').last());
   await expect.poll(() => field.inputValue()).toBe('');
-  const replies = page.getByText(`Mock): „${REPLY}“`);
+  const replies = page.getByText(`zur Probe): „${REPLY}“`);
   await replies.waitFor();
   await person.check('thread');
 

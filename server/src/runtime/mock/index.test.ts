@@ -339,7 +339,7 @@ describe('the standard script', () => {
   });
 
   it.each<[string, string, Record<string, ToolHandler>, string, object[]]>([
-    ['Anna: Hallo zusammen', 'Anna hat gefragt', {}, 'Verstanden (Mia, Mock): „Hallo zusammen“', []],
+    ['Anna: Hallo zusammen', 'Anna hat gefragt', {}, 'Verstanden (Mia, zur Probe): „Hallo zusammen“', []],
     ['Anna: Fertig?', 'Dein Auftrag „x“ ist fertig', {}, 'Das Ergebnis ist da — schaut es euch an.', []],
     [
       '↳ im Thread zu „Ben: Preise“ · Anna: @[Mia](agt_1) recherchier  das',
@@ -353,7 +353,12 @@ describe('the standard script', () => {
       'Arbeitsrunde — keiner ist gerade dran.',
       { close_round: () => 'ok' },
       'Wir sind fertig — das Ergebnis liegt bei euch.',
-      [{ summary: 'Ziel erreicht (Mock). Zuletzt: „Passt“', results: ['Ergebnis aus der Runde (Mock)'] }],
+      [
+        {
+          summary: 'Ziel erreicht (zur Probe). Zuletzt: „Passt“',
+          results: ['Ergebnis aus der Runde (zur Probe)'],
+        },
+      ],
     ],
   ])('takes its turn in a round after %j', async (line, reason, tools, expected, args) => {
     const group = `<group title="Preise" you="Mia">\nMitglieder: Anna (Mensch), Mia (du)\n[14:07] ${line}\n[14:08] Mia (du): Moment\n</group>`;

@@ -181,8 +181,8 @@ async function roundTurn(run: ScriptRun, request: string): Promise<string | null
   if (reason.includes('ist fertig')) return 'Das Ergebnis ist da — schaut es euch an.';
   if (allowed(run, 'close_round') && DRIVEN.test(reason)) {
     await run.norv('close_round', {
-      summary: `Ziel erreicht (Mock).${last.trim() ? ` Zuletzt: „${cut(last, 80)}“` : ''}`,
-      results: ['Ergebnis aus der Runde (Mock)'],
+      summary: `Ziel erreicht (zur Probe).${last.trim() ? ` Zuletzt: „${cut(last, 80)}“` : ''}`,
+      results: ['Ergebnis aus der Runde (zur Probe)'],
     });
     return 'Wir sind fertig — das Ergebnis liegt bei euch.';
   }
@@ -193,7 +193,7 @@ async function roundTurn(run: ScriptRun, request: string): Promise<string | null
   }
   // Remove a mention that was cut in half.
   const quote = cut(last, 80).replace(/@\[[^\]]*(?:\]\([^)]*)?$/, '');
-  return `Verstanden (${name}, Mock): „${quote}“`;
+  return `Verstanden (${name}, zur Probe): „${quote}“`;
 }
 
 /**
@@ -276,7 +276,7 @@ async function proposeRound(run: ScriptRun, request: string): Promise<string | n
   const answer = await run.norv('propose_round', {
     title: `Runde mit ${members.join(', ')}`,
     members,
-    reason: 'Das braucht mehrere Rollen (Mock).',
+    reason: 'Das braucht mehrere Rollen (zur Probe).',
     kickoff: `${members[0]}, was meinst du dazu?`,
   });
   return proposed(answer, 'Ich schlag dir eine Runde vor.');

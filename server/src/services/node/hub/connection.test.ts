@@ -254,6 +254,17 @@ test('a large recording may take longer than the limit while its data arrives', 
   expect(error).toBe('Mac antwortet nicht (mirror-pack)');
 });
 
+test('a machine is awake while it sends a large file, although its answer has to wait', async () => {
+  let bytes = 0;
+  const { node, connection } = await (await nodeScene({ bytesRead: () => bytes })).connect();
+  expect(await connection.answersWithin(5000)).toBe(true);
+  node.socket.pause();
+  const isAwake = connection.answersWithin(50);
+  bytes += 1000;
+  expect(await isAwake).toBe(true);
+  expect(await connection.answersWithin(50)).toBe(false);
+});
+
 test('closes the connection to a machine that has not answered for a while', async () => {
   vi.useFakeTimers({ toFake: ['setInterval', 'performance'] });
   onTestFinished(() => void vi.useRealTimers());

@@ -5,6 +5,7 @@ import { errorText, UNKNOWN_OUTCOME } from '@norv/shared/errors';
 import { type Fields, textOf } from '@norv/shared/json';
 import { cut } from '@norv/shared/text';
 import type { RawData, WebSocket } from 'ws';
+import { withTimeout } from '#base/async/with-timeout.ts';
 import { endSilentSocket } from '#base/end-silent-socket.ts';
 import {
   type ComputerUseDevice,
@@ -279,6 +280,13 @@ export class NodeConnection
       this.once('closed', () => resolve(false));
       this.#socket.ping();
     });
+  }
+
+  /** Whether the machine answers within this time, or is still sending a large file, behind which its answer waits. */
+  async answersWithin(ms: number): Promise<boolean> {
+    const { bytesRead } = this.#options;
+    const before = bytesRead();
+    return (await withTimeout(ms, this.isAwake())) ?? bytesRead() > before;
   }
 
   request(

@@ -24,7 +24,6 @@
 
 import { errorText } from '@norv/shared/errors';
 import type { WebSocket } from 'ws';
-import { withTimeout } from '#base/async/with-timeout.ts';
 import { skipDuringOutage } from '#db/outage.ts';
 import type { Engine } from '#engine/index.ts';
 import { tellPerson } from '#services/announce.ts';
@@ -87,7 +86,7 @@ export function acceptNode(
     const early: Buffer[] = [];
     const keep = (message: Buffer) => early.push(message);
     socket.on('message', keep);
-    void withTimeout(AWAKE_MS, current.isAwake()).then((isAwake) => {
+    void current.answersWithin(AWAKE_MS).then((isAwake) => {
       socket.off('message', keep);
       if (isAwake) return refuseTwin(engine, socket, current);
       if (socket.readyState !== socket.OPEN) return;
@@ -133,9 +132,11 @@ function refuseTwin(engine: HubEngine, socket: WebSocket, current: NodeConnectio
   socket.close(CLOSE_BAD_HELLO, 'Ein anderer Rechner ist mit derselben Kopplung verbunden');
   const person = engine.store.deviceUser(deviceId);
   if (person === null || toldOfTwin.has(current)) return;
-  toldOfTwin.add(current);
   const text = `Zwei Rechner melden sich mit derselben Kopplung als „${hello.name}“ an, etwa nach dem Umzug auf einen neuen. Verbunden ist nur der, der zuerst da war, und nur seine Ordner werden abgeglichen. Beende Norvd auf dem alten.`;
-  skipDuringOutage(() => tellPerson(engine, person, text));
+  skipDuringOutage(() => {
+    tellPerson(engine, person, text);
+    toldOfTwin.add(current);
+  });
 }
 
 function signIn(engine: HubEngine, node: NodeConnection): void {

@@ -99,7 +99,6 @@ export async function callTurnProcess(
     counters: callProcess.run,
     spawnedMs: () => null,
     continues: () => !isFresh,
-    reads: () => turn.runtime.name === 'claude-cli',
     takesFiles: false,
     start: ({ input }) => {
       callProcess.first = false;

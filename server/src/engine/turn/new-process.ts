@@ -27,7 +27,6 @@ export async function newProcess(
     counters,
     spawnedMs: () => engine.now().getTime(),
     continues: (sessionRef) => resumesSession(engine, agent.harness, sessionRef),
-    reads: () => runtime.name === 'claude-cli',
     takesFiles: true,
     start: ({ input, system, sessionRef, readHistory, attachments }) => {
       return runtime.start({

@@ -31,6 +31,8 @@ export async function prepare(
     turnProcess.system ??
     chatSystem(engine, agent, chat, store.principalOf(chat.id), project, group, turnProcess.gate);
   const hash = systemHash(system);
+  // Claude gives a resumed session the system prompt with which its process starts.
+  const isKnown = turn.runtime.name === 'claude-cli' && (turnProcess.startedWith ?? system) === system;
 
   const sessionRef = sessionOf(engine, turn);
   const cards = untoldCards(engine, turn);
@@ -62,7 +64,7 @@ export async function prepare(
     runId,
     sessionRef,
     hash,
-    system: turnProcess.reads(system) ? null : system,
+    system: isKnown ? null : system,
     wakeCall,
     isWoken: isWoken(options),
     recall,

@@ -89,8 +89,8 @@ export interface TurnProcess
   spawnedMs(): number | null;
   /** Whether the process continues the stored session, so that the model knows the conversation. */
   continues(sessionRef: string | null): boolean;
-  /** Whether the model reads this system prompt although it resumes a session that began with another one. */
-  reads(system: string): boolean;
+  /** The system prompt of a process that may have started before this turn. Missing if it is the present one. */
+  startedWith?: string;
   /** Whether pictures and PDFs can be sent to the model with the input. */
   takesFiles: boolean;
   start(input: TurnInput): RunHandle;

@@ -39,7 +39,7 @@ export async function warmProcess(engine: Engine, turn: Turn): Promise<TurnProce
     counters: warm.run,
     spawnedMs: () => (isFirstTurn ? warm.spawnedMs : null),
     continues: () => !(isFirstTurn && warm.session.fresh),
-    reads: (system) => runtime.name === 'claude-cli' && system === warm.system,
+    startedWith: warm.system,
     takesFiles: false,
     start: ({ input, readHistory }) => {
       warm.turns += 1;

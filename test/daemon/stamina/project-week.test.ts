@@ -189,6 +189,8 @@ test('in a week of edits, git commands, closed lids and kills, no text is lost a
     }
   }
   tryGit(app, 'rebase', '--abort');
+  // Git refuses to abort where that would overwrite new files. While the rebase is open, the agents' changes wait.
+  tryGit(app, 'rebase', '--quit');
   await endRun();
   await sync();
   await sync();

@@ -65,9 +65,11 @@ test('a resumed session is told of changed instructions once', async () => {
     await daemon.api('POST', `/api/tasks/${task.id}/resume`);
     await status('blocked');
   }
-  const prompts = logged<{ cwd: string; stdin: string }>('starts').filter(({ cwd }) => cwd.endsWith(task.id));
+  const starts = logged<{ cwd: string; stdin: string; args: string[] }>('starts');
+  const prompts = starts.filter(({ cwd }) => cwd.endsWith(task.id));
   expect(prompts.map(({ stdin }) => stdin.includes('<norv_update>'))).toEqual([false, true, false]);
-  expect(prompts[1]?.stdin).toContain('nur Pensionen');
+  expect(prompts.map(({ args }) => args.join().includes('nur Pensionen'))).toEqual([false, true, true]);
+  expect(prompts[1]?.stdin).not.toContain('nur Pensionen');
 });
 
 test('after a pause, a harness that ignores the interrupt can call no tool', async () => {

@@ -172,7 +172,7 @@ describe('the shell', () => {
 });
 
 describe('the start of the harness', () => {
-  it('adds live pages, lessons and memories only for a new session, and repeats changed instructions once', async () => {
+  it('adds live pages, lessons and memories only for a new session, and tells of changed instructions once', async () => {
     const { engine, agent, begin, nextRun } = await taskBench();
     vi.spyOn(engine.live, 'promptText').mockReturnValue('<live_artifacts/>');
     vi.spyOn(engine.learning, 'block').mockReturnValue('<lessons/>');
@@ -191,7 +191,8 @@ describe('the start of the harness', () => {
       return run.input.prompt.replace(/^<now>.*\n\n/, '');
     };
     engine.store.updateAgent(agent.id, { description: 'Du buchst nur Pensionen.' });
-    expect(await resume()).toMatch(/^<norv_update>.*nur Pensionen.*<\/norv_update>\n\nSieh nach/s);
+    expect(await resume()).toMatch(/^<norv_update>.*jetzige Systemanweisung.*<\/norv_update>\n\nSieh nach/s);
+    expect(run.input.system).toContain('nur Pensionen');
     expect(await resume()).toBe(GO_ON_WHERE_CUT_OFF);
     expect(run.input.tools?.norvAllowed).toEqual(first.input.tools?.norvAllowed);
   });

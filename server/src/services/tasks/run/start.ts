@@ -71,10 +71,11 @@ export async function startHarness(engine: TasksEngine, run: WorkRun): Promise<H
   const now = engine.now().getTime();
   const timer = engine.runTiming(runId);
   timer.note({ spawnedMs: now, promptMs: now, systemHash: hash, toolHash: equipment.toolHash });
-  // A resumed session keeps the system prompt with which it was created.
-  const hasOldSystem = Boolean(sessionRef) && store.systemHash('task', taskId) !== hash;
+  const isChanged = Boolean(sessionRef) && store.systemHash('task', taskId) !== hash;
+  // Claude reads the present system prompt also in a resumed session. The others keep the one with which it was created.
+  const update = run.runtime.name === 'claude-cli' ? null : system;
   const harness = launch(engine, run, equipment, {
-    prompt: sections(`<now>${nowText(engine.now())}</now>`, hasOldSystem ? withUpdate(input, system) : input),
+    prompt: sections(`<now>${nowText(engine.now())}</now>`, isChanged ? withUpdate(input, update) : input),
     system,
     model: agent.model || daemonOptions.defaultModel,
     effort: agent.effort,

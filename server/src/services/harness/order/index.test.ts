@@ -126,7 +126,7 @@ describe('an exhausted quota', () => {
     exhaust('codex', null);
     expect([order.reason('claude'), order.reason('codex')]).toEqual([
       `Claude-Limit bis ${time}`,
-      `Codex-Limit, nächster Versuch ${time}`,
+      `Codex-Limit, nächster Versuch ab ${time} möglich`,
     ]);
   });
 

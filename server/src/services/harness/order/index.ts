@@ -339,8 +339,10 @@ export class HarnessOrder {
   }
 }
 
+/** Tasks that were stopped in the middle don't go on at that time, so the text must not promise an attempt. */
 function limitText(name: string, { until, isEstimate }: ExhaustedQuota, now: number): string {
-  return `${name}-Limit${isEstimate ? ', nächster Versuch' : ' bis'} ${untilText(until, now)}`;
+  const time = untilText(until, now);
+  return isEstimate ? `${name}-Limit, nächster Versuch ab ${time} möglich` : `${name}-Limit bis ${time}`;
 }
 
 function fallbackOrder(preferred: Harness, { order }: HarnessOrderSettings): Harness[] {

@@ -177,7 +177,7 @@ const ENDS: End[] = [
     task: {
       status: 'blocked',
       hint: expect.stringMatching(
-        /^Claude-Limit, nächster Versuch .+\. „Fortsetzen“ läuft auf Codex weiter\.$/,
+        /^Claude-Limit, nächster Versuch ab .+ möglich\. „Fortsetzen“ läuft auf Codex weiter\.$/,
       ),
     },
     lines: [

@@ -1,6 +1,7 @@
 import type { Card } from '@norv/shared/records/cards';
 import { expect, test } from 'vitest';
 import { inviteUser } from '#engine/agents/people.ts';
+import { BROWSER_PREFIX } from '#runtime/browser-mcp.ts';
 import type { ComputerDispatcher } from '#services/computers/index.ts';
 import { approval } from '#services/devices/push/testing.ts';
 import { ANNOUNCE_TOOL, takeoverCard } from '#services/tasks/browser-answers.ts';
@@ -14,6 +15,7 @@ test.each([
     (agentId: string) => takeoverCard(agentId, null, 'Code'),
   ],
   ['the approval of an order on its page', () => approval('Bestellen', { tool: ANNOUNCE_TOOL })],
+  ['the approval of a click there', () => approval('Klicken', { tool: `${BROWSER_PREFIX}browser_click` })],
 ] as const)('a computer waits for half a day for %s', (_, card) => {
   const { engine, agent, chat, clock, store } = agentWithTasks();
   addComputers(engine, readSettings({ NORV_DATA_DIR: engine.daemonOptions.dataDir }));

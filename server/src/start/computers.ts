@@ -11,6 +11,7 @@ import type { Store } from '#db/store/index.ts';
 import type { Engine } from '#engine/index.ts';
 import { workKey } from '#engine/place/work.ts';
 import { createAgentServer } from '#http/server.ts';
+import { isActionOnPage } from '#services/computers/browser-tools/obstacle.ts';
 import { bridgeAddress } from '#services/computers/host-gateway.ts';
 import { ComputerDispatcher } from '#services/computers/index.ts';
 import { instanceId } from '#services/computers/instance.ts';
@@ -21,7 +22,6 @@ import { removeDownloads } from '#services/config/folders.ts';
 import { outsideRoot, privateDir, workRoots } from '#services/config/layout.ts';
 import { trustedRoots } from '#services/config/trusted-roots.ts';
 import { personParts } from '#services/projects/protected.ts';
-import { ANNOUNCE_TOOL } from '#services/tasks/browser-answers.ts';
 import type { ComputerSettings, Settings } from './env.ts';
 import { runSteps } from './steps.ts';
 
@@ -141,8 +141,7 @@ function keyExists({ store }: Engine, key: string): boolean {
 function awaitsPerson(engine: Engine, key: string): boolean {
   const { store } = engine;
   const since = engine.now().getTime() - AWAKE_MS;
-  const needsPage = ({ card }: Message) =>
-    card?.type === 'takeover' || (card?.type === 'approval' && card.tool === ANNOUNCE_TOOL);
+  const needsPage = ({ card }: Message) => card?.type === 'takeover' || isActionOnPage(card);
   let isAwaited = false;
   attempt('Karten zur offenen Seite', () => {
     isAwaited = store

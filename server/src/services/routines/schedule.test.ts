@@ -144,6 +144,22 @@ Gibt es diesmal nichts zu melden, antworte exakt: STILL (dann sieht der Nutzer n
     expect(prompts).toEqual([undefined, wednesday, wednesday, friday]);
   });
 
+  it('reads on which earlier days it has not run, so that it makes up for a monthly task', async () => {
+    const { engine, add, runtime, tick } = routineScene();
+    add({ kind: 'agent', text: 'Am 6. des Monats: Mietrechnungen schreiben' });
+    tick('05 07:59', '05 08:00');
+    await whenIdle(engine);
+    engine.norvRemaining = () => 0;
+    tick('06 08:00', '06 10:01');
+    engine.norvRemaining = () => 100;
+    for (const time of ['09 07:59', '09 08:00', '10 08:00']) {
+      tick(time);
+      await whenIdle(engine);
+    }
+    const prompts = runtime.runs.map(({ prompt }) => /Ausgefallen: (.+?)\. Was/.exec(prompt)?.[1]);
+    expect(prompts).toEqual([undefined, 'Di., 06.01., 08:00 bis Do., 08.01., 08:00', undefined]);
+  });
+
   it('waits and is skipped with one line each at the cost limit, while message routines still run', () => {
     const notices: string[] = [];
     const { engine, add, routine, tick, slots, said, audited } = routineScene();

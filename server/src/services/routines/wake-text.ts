@@ -3,7 +3,13 @@
 import { fields } from '@norv/shared/json';
 import type { Routine, RoutineEvent } from '@norv/shared/records/routine';
 import type { Timestamp } from '@norv/shared/records/timestamp';
-import { berlinDay, nowText, secondTimeText, shortTimeText } from '#base/time/berlin-time.ts';
+import {
+  berlinDay,
+  nowText,
+  secondTimeText,
+  shortTimeText,
+  weekdayDayTimeText,
+} from '#base/time/berlin-time.ts';
 import { excerpt, mimeOf, readBody } from '#base/webhook-intake.ts';
 import { fenced, inertLine, inertText, markNonce } from '#prompts/result-block.ts';
 import { lines } from '#prompts/text.ts';
@@ -17,13 +23,21 @@ const EVENT_PROMPT_MAX = 15_000;
 const DO_IT =
   'Erledige das jetzt. Für echte Arbeit mit Werkzeugen legst du einen Auftrag an (`create_task`). Deine Antwort erscheint dem Nutzer als neue Nachricht: kurz und ohne Floskeln.';
 
-/** `lastStart` is the beginning of the last run that ended well. */
+export interface WakeTimes {
+  plannedAt: Timestamp | undefined;
+  /** The beginning of the last run that ended well. */
+  lastStart: Timestamp | null | undefined;
+  /** The times on earlier days at which the routine has not run since then, newest first. */
+  lapsed: readonly Timestamp[];
+}
+
 export function timeWakeText(
   routine: Routine,
   now: Date,
-  { plannedAt, lastStart }: { plannedAt?: Timestamp | undefined; lastStart?: Timestamp | null | undefined },
+  { plannedAt, lastStart, lapsed }: WakeTimes,
 ): string {
   const planned = new Date(plannedAt ?? now);
+  const gap = new Set([...lapsed.slice(-1), ...lapsed.slice(0, 1)]);
   return lines(
     '<wake_up kind="routine">',
     `${introduction(routine, readableSchedule(routine))} Jetzt ist ${nowText(now)}. Der Nutzer hat nichts geschrieben — Norvd weckt dich wie geplant.`,
@@ -33,6 +47,9 @@ export function timeWakeText(
     // A summary of new mails would otherwise leave out the weekend, or the days on which the run has failed.
     lastStart &&
       `Zuletzt lief sie am ${nowText(new Date(lastStart))}. Was seitdem dazugekommen ist, gilt in der Aufgabe als neu.`,
+    // A monthly task runs on a daily schedule, and would otherwise be left out if its one day was missed.
+    gap.size > 0 &&
+      `Ausgefallen: ${[...gap].map((time) => weekdayDayTimeText(new Date(time))).join(' bis ')}. Was die Aufgabe nur für einen Tag davon verlangt, etwa den Monatsletzten, hol jetzt nach, falls es noch nicht geschehen ist.`,
     taskLine(routine),
     DO_IT,
     'Gibt es diesmal nichts zu melden, antworte exakt: STILL (dann sieht der Nutzer nichts).',

@@ -1,9 +1,11 @@
 /** The engine's calls during a routine's wake-up: the prompt for the agent, the start of its model and the outcome. */
 
 import { errorText } from '@norv/shared/errors';
+import { berlinMidnight } from '#base/time/berlin-time.ts';
 import { attempt } from '#db/attempt.ts';
 import { retryUntilStored } from '#db/outage.ts';
 import type { Routines } from './index.ts';
+import { mayHaveRun } from './missed.ts';
 import { restingHint } from './reasons.ts';
 import { finishWakeUp } from './slots.ts';
 import type { RoutinesEngine, RunOutcome } from './types.ts';
@@ -22,12 +24,18 @@ export function wakeCallText(
   if (routine?.status !== 'active' || restingHint(engine, routine)) return null;
   if (routine.trigger === 'webhook') return webhookWakeCall(engine, routine, calls);
   const { store, now } = engine;
-  const lastGood = store
-    .routineRuns(routineId, { limit: RUNS_MAX, closed: true })
-    .find(({ status }) => status === 'ok' || status === 'silent');
+  const runs = store.routineRuns(routineId, { limit: RUNS_MAX, closed: true });
+  const lastGood = runs.find(({ status }) => status === 'ok' || status === 'silent');
+  const today = berlinMidnight(now()).toISOString();
   return timeWakeText(routine, now(), {
     plannedAt: store.openRoutineRun(routineId)?.plannedAt,
     lastStart: lastGood?.startedAt,
+    lapsed: runs
+      .filter(({ status, incidental }) => status === 'missed' || (status === 'skipped' && !incidental))
+      .map(({ plannedAt }) => plannedAt)
+      .filter(
+        (time) => time > (lastGood?.plannedAt ?? '') && time < today && !mayHaveRun(engine, new Date(time)),
+      ),
   });
 }
 

@@ -297,13 +297,16 @@ export class NodeConnection
     const { bytesRead } = this.#options;
     return new Promise((resolve, reject) => {
       const id = newId();
-      const startTimer = (before = bytesRead(), isSending = isBusy(this.#socket)): NodeJS.Timeout =>
-        setTimeout(() => {
+      const startTimer = (): NodeJS.Timeout => {
+        const before = bytesRead();
+        const wasSending = isBusy(this.#socket);
+        return setTimeout(() => {
           const request = this.#pending.get(id);
-          const hasFlowed = isSending || bytesRead() - before > FLOWING_BYTES;
+          const hasFlowed = wasSending || bytesRead() - before > FLOWING_BYTES;
           if (request && hasFlowed && timeoutMs === TRANSFER_MS) request.timer = startTimer();
           else this.#settle(id)?.reject(new Error(`Mac antwortet nicht (${message.t})`));
         }, timeoutMs);
+      };
       this.#send({ ...message, id }, bytes);
       this.#pending.set(id, { type: message.t, resolve, reject, timer: startTimer() });
     });

@@ -149,6 +149,7 @@ function externalWork(run: Run): string {
     hasReadFolders(run) &&
       `Lesen darfst du auch in deinen früheren Aufträgen und ${colleagues(run)} (siehe unten), aber dort nichts ändern.`,
     'Dein Computer ist deine Sandbox, darin arbeitest du frei.',
+    run.inContainer && ENDLESS_COMMANDS,
     run.inContainer && FILES_IN_SHELL,
   );
 }

@@ -152,10 +152,10 @@ function message(json: Fields, sawDelta: boolean): CliItem[] {
 
 /**
  * The model's text in an `assistant` line. If the line has an `error`, its text is the CLI's error message and not the
- * model's.
+ * model's. An `aborted` line repeats what was streamed before the connection broke.
  */
 function messageText(json: Fields): string {
-  if (json.error) return '';
+  if (json.error || json.aborted) return '';
   return contentBlocks(json)
     .map((block) => (block.type === 'text' ? String(block.text ?? '') : ''))
     .join('');

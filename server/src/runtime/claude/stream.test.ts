@@ -216,6 +216,7 @@ it.each([
     { isUnreachable: true },
   ],
   ['Unable to connect to API. Check your internet connection', { isUnreachable: true }],
+  ['API Error: Unable to connect to API: SSL certificate hostname mismatch', { isUnreachable: true }],
   ['API Error: 400 Invalid request', { isRefused: true }],
   ['Prompt is too long', { isRefused: true, fault: 'length' }],
   [

@@ -412,10 +412,11 @@ const REFUSALS: [RegExp, RunFault][] = [
 /**
  * The CLI names the status of the answer, or in brackets the code of a connection's error. It reports a missing answer
  * without the usual heading. With an API key, it has sentences of its own for an overloaded model and for too many
- * requests.
+ * requests. A wrong certificate is that of a router without internet, or of a network that wants a sign-in first: they
+ * answer in the vendor's place.
  */
 const UNREACHABLE =
-  /^(API Error: ((Repeated )?5\d\d\b|.*\((429|E[A-Z_]+|UND_ERR_\w+)\)|Connection |Server is temporarily limiting)|(API Error: )?(Request timed out|Unable to connect to API\.))/;
+  /^(API Error: ((Repeated )?5\d\d\b|.*\((429|E[A-Z_]+|UND_ERR_\w+)\)|Connection |Server is temporarily limiting)|(API Error: )?(Request timed out|Unable to connect to API\b))/;
 
 function refusalOf(error: string): Pick<RunError, 'fault' | 'isRefused' | 'isUnreachable'> {
   const fault = REFUSALS.find(([sentence]) => sentence.test(error))?.[1];

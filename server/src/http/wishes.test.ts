@@ -164,3 +164,27 @@ test('a stop that arrives late spares the answers that began meanwhile', async (
   const old = await say('Bestell zehn Stühle', wish({ age: 3 * HOUR }));
   expect([old.status, old.body.error]).toEqual([409, expect.stringContaining('zu lange weg')]);
 });
+
+test('a late stop ends the post that it meant, and a colleague who wrote meanwhile gets an answer', async () => {
+  const { runtime, runs } = heldRuntime();
+  const { engine, owner, mia, clock } = await startWithPeople({ runtime });
+  clock.now = new Date();
+  const { agent } = testAgent(engine.store);
+  const round = testRound(engine.store, owner.id, [mia.id], [agent.id]);
+  const say = ({ api }: typeof owner, text: string) =>
+    api('POST', `/api/chats/${round}/messages`, { text: `@${agent.name} ${text}` });
+  await say(owner, 'Schreib allen Kunden');
+  await expect.poll(() => runs.length).toBe(1);
+  const post = engine.starting.get(round);
+  if (post) post.begun -= 2 * HOUR;
+  await say(mia, 'Hast du Samstag Zeit?');
+
+  const stop = (age: number) => owner.api('POST', `/api/chats/${round}/stop`, wish({ age }));
+  expect((await stop(3 * HOUR)).status).toBe(409);
+  expect(await stop(HOUR)).toMatchObject({ status: 200, body: { stopped: true } });
+  await expect.poll(() => runs.length).toBe(2);
+  expect(runs[1]?.input.prompt).toContain('Hast du Samstag Zeit?');
+  expect((await stop(HOUR)).status).toBe(409);
+  await stop(0);
+  await whenIdle(engine);
+});

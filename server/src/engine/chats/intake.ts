@@ -16,6 +16,7 @@ import { skipDuringOutage } from '#db/outage.ts';
 import { tx } from '#db/tx.ts';
 import { sentences } from '#prompts/text.ts';
 import { Attachments } from '#services/files/attachments/index.ts';
+import { mustBeLast } from '#services/last-wish.ts';
 import { isDelayed, noteWritten } from '#services/message-age.ts';
 import { requireOpenChat } from '#services/open-chat.ts';
 import { mustBeLastInRound } from '#services/rounds/pass/controls.ts';
@@ -245,12 +246,16 @@ function stopWork(
   ageMs: number,
 ): { hasStopped: boolean; paused: string | null; unused: string | null } {
   const { store, waiting } = engine;
+  const begunBefore = ageMs > 0 ? Date.now() - ageMs : undefined;
   if (store.isRound(chatId)) {
-    mustBeLastInRound(engine, chatId);
-    return { hasStopped: engine.groups.stop(chatId), paused: null, unused: null };
+    mustBeLast(store, chatId);
+    // New words begin a pass of their own while a post goes on. A stop from before them ends only that post.
+    const hasMovedOn = store.isOvertaken(chatId, store.lastCycle(chatId)?.created);
+    const hasEndedPost = hasMovedOn && engine.stop(chatId, begunBefore);
+    if (!hasEndedPost) mustBeLastInRound(engine, chatId);
+    return { hasStopped: hasEndedPost || engine.groups.stop(chatId), paused: null, unused: null };
   }
   const approved = waiting.of({ cause: 'card', chatId });
-  const begunBefore = ageMs > 0 ? Date.now() - ageMs : undefined;
   const stoppedTurn = engine.stop(chatId, begunBefore);
   const titles = engine.tasks.stopChat(chatId).map(({ title }) => `„${title}“`);
   const paused =

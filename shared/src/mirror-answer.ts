@@ -33,16 +33,23 @@ export function mirrorAnswer(
   timeText: (time: string) => string,
 ): MirrorAnswer {
   const obstacle = mirror ? obstacleOf(mirror) : 'never';
-  const hold = obstacle === 'changing' ? (mirror?.held ?? null) : obstacle;
+  // A new connection does not mend what has stopped the last sync.
+  const failure = obstacle === 'offline' ? (mirror?.error ?? null) : null;
+  const hold = obstacle === 'changing' ? (mirror?.held ?? null) : failure !== null ? 'error' : obstacle;
   const open = hold === null ? (mirror?.open ?? []) : [];
   const time = mirror?.syncedAt ? timeText(mirror.syncedAt) : '';
   const waiting = mirror?.waiting ?? 0;
+  const reason = failure === null ? '' : ` Der letzte ging nicht: ${sentence(failure)}`;
   return {
     isCurrent: obstacle === null || obstacle === 'git' || obstacle === 'task',
     state: stateText(obstacle, device, time, mirror?.error ?? ''),
     delivery: deliveryText(hold, device),
     waiting:
-      waiting === 0 ? null : open.length > 0 ? openText(open, device) : waitingText(hold, device, waiting),
+      waiting === 0
+        ? null
+        : open.length > 0
+          ? openText(open, device)
+          : waitingText(hold, device, waiting) + reason,
     refused: mirror?.rejected.length
       ? `Nicht übernommen (zu groß, nicht lesbar, gesperrt, ein Link im Weg oder die Platte voll): ${listed(mirror.rejected, mirror.rejectedCount)}`
       : null,

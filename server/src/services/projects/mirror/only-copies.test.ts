@@ -468,6 +468,19 @@ test('a chat reads once that its files did not arrive when the laptop came back,
   );
 });
 
+test('a chat promises no arrival with the next connection after a sync that a person has to repair', async () => {
+  const { app, sync, mirror, device, inMirror } = mirrored({ 'a.txt': '0' });
+  await sync();
+  renameSync(app, `${app}-neu`);
+  await mirror.sync(ID);
+  device.closed = true;
+  writeFiles(inMirror, { 'quiz.md': 'by agent' });
+  expect(await mirror.afterRun(ID)).toMatch(
+    /^MacBook ist offline — 1 Datei wartet auf den nächsten Abgleich\. Der letzte ging nicht: Ordner nicht gefunden: /,
+  );
+  expect(mirror.answer(ID)?.delivery).toBe('warten auf den nächsten gelungenen Abgleich');
+});
+
 test('after a conflict, agents read that the person’s version counts, and the lists show a late one', async () => {
   const { app, sync, mirror, inMirror, device, engine } = mirrored({ 'angebot.docx': '12 €' });
   const { store } = engine;

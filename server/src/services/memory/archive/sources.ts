@@ -112,29 +112,30 @@ export function isApproved({ card }: Message): boolean {
   return card?.type === 'approval' && card.status === 'approved' && reachesOutside(card.effect);
 }
 
-/** The agent of a task, and the content of its result; null while there is no result. */
+/** The agent of a task that has ended, and the content of its result. A cancelled task may have none. */
 export interface FinishedTask {
   source: SourceText;
   task: Task;
   agent: Agent | null;
-  result: string;
+  result: string | null;
 }
 
+/** Null if the task has neither a result nor been cancelled. */
 export function taskSource(engine: MemoryEngine, taskId: string): FinishedTask | null {
   const { store } = engine;
   const task = store.task(taskId);
   const card = task && store.resultCard(taskId);
-  if (!card) return null;
+  if (!task || (!card && task.status !== 'cancelled')) return null;
   const { agentId, projectId = null, chatId, title, description } = task;
   const time = task.finished ?? task.updated;
   const maskFor = store.maskUser({ taskId });
-  const paths = card.files.map(({ path }) => path).join(', ');
+  const paths = card?.files.map(({ path }) => path).join(', ');
   const text = [
     `Auftrag: ${title}`,
     description && `Briefing: ${description}`,
     ...saidInTask(engine, task),
-    `Ergebnis: ${card.title}`,
-    card.content,
+    `Ergebnis: ${card?.title ?? 'keines, abgebrochen'}`,
+    card?.content,
     paths && `Dateien: ${paths}`,
   ]
     .filter(Boolean)
@@ -154,16 +155,21 @@ export function taskSource(engine: MemoryEngine, taskId: string): FinishedTask |
     },
     task,
     agent: agentId ? store.agent(agentId) : null,
-    result: card.content,
+    result: card?.content ?? null,
   };
 }
 
-/** People's words in a task besides its brief, with their answers to the agent's questions, oldest first. */
+/**
+ * People's words in a task besides its brief, with their answers to the agent's questions, oldest first. Leaves out what
+ * the vendor has refused, because a search would bring it back into a prompt.
+ */
 export function saidInTask(engine: Pick<MemoryEngine, 'store'>, { id, chatId }: Task): string[] {
   const { store } = engine;
   const chat = store.chat(chatId ?? '');
+  const refused = store.refusedMessages(chatId ?? '');
   return store.messagesForTask(id).flatMap((message) => {
     const { card, author } = message;
+    if (refused.includes(message.id)) return [];
     if (card?.type === 'question') return `Rückfrage: ${card.question} Antwort: ${card.answer ?? 'keine'}`;
     const text = author === 'human' ? plainMentions(shortText(message)).trim() : '';
     return text ? `${speakerLabel(engine, message, chat)}: ${text}` : [];

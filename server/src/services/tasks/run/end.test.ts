@@ -1,5 +1,6 @@
 import { join } from 'node:path';
 import type { Task } from '@norv/shared/records/task';
+import { OWNER_ID } from '@norv/shared/team/people';
 import { describe, expect, test, vi } from 'vitest';
 import { StorageError } from '#db/outage.ts';
 import { testProject, testVault } from '#db/store/testing.ts';
@@ -511,6 +512,19 @@ test('a cancelled run in a device project commits and writes back its files befo
     'Zurückgeschrieben, 0 gemeldet.',
   ]);
   expect(scene.ended).toEqual([`cancelled ${id}`]);
+});
+
+test('a search finds what was asked in a cancelled task, but nothing that the vendor forbids', async () => {
+  const { ask, create, engine, harness, write } = taskScene();
+  const id = create();
+  write(id, 'Verboten');
+  (await harness(0)).end({ type: 'error', message: 'Invalid prompt', fault: 'flagged', isRefused: true });
+  await engine.tasks.idle();
+  ask(id);
+  engine.tasks.cancel(id);
+  const found = await engine.memory.search('Hotels', { userId: OWNER_ID, mode: 'keyword' });
+  expect(found.map(({ text }) => text)).toEqual([expect.stringContaining('Rückfrage: Welches?')]);
+  expect(JSON.stringify(found)).not.toContain('Verboten');
 });
 
 test('a task goes on after a message that the vendor forbids, without repeating it', async () => {

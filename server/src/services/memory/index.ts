@@ -245,7 +245,7 @@ export class Memory {
     return this.#archive.has('message', messageId);
   }
 
-  /** Adds a finished task to the archive. */
+  /** Adds a task that has ended to the archive. */
   indexTask(taskId: string): void {
     this.#keep(() => indexTask(this.#engine, this, this.#archive, taskId));
   }
@@ -273,11 +273,17 @@ export class Memory {
   }
 
   /**
-   * Removes the turns of a deleted chat from the archive, but keeps its facts. Returns the number of removed chunks.
+   * Removes the turns of a deleted chat and its tasks without a result from the archive, but keeps its facts and the
+   * tasks with a result. Returns the number of removed chunks.
    */
   forgetChat(chatId: string): number {
+    const { store } = this.#engine;
     this.harvest.dismiss(chatId);
-    return this.#archive.removeWhere((source) => source.sourceType === 'message' && source.chatId === chatId);
+    return this.#archive.removeWhere(
+      ({ sourceType, sourceId, chatId: from }) =>
+        from === chatId &&
+        (sourceType === 'message' || (sourceType === 'task' && !store.resultCard(sourceId))),
+    );
   }
 
   /**

@@ -81,9 +81,9 @@ export function cancelTask(engine: TasksEngine, taskId: string, hint = CANCELLED
   externalBudget.forget(externalHoldKey(taskId));
   tasks.state.pendingSteps.delete(taskId);
   for (const card of store.openCardsForTask(taskId)) attempt('Karte schließen', () => tasks.expired(card));
+  stopRun(engine, taskId);
   // People also search for what was asked and answered in a task that they have cancelled.
   attempt('Auftrag ins Gedächtnis aufnehmen', () => engine.memory.indexTask(taskId));
-  stopRun(engine, taskId);
   engine.updateAgentStatus(before.agentId);
   if (reportsEnd) engine.taskEnded(taskId);
   if (before.waitsFor) showFilesSoFar(engine);

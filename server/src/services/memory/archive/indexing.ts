@@ -69,13 +69,13 @@ export function indexCutOff(engine: MemoryEngine, memory: Memory, archive: Archi
   });
 }
 
-/** Archives a task that has ended. No facts are taken from one without a result, or that outsiders triggered. */
+/** Archives a task that has ended. No facts are taken from one that was cancelled or that outsiders triggered. */
 export function indexTask(engine: MemoryEngine, memory: Memory, archive: Archive, taskId: string): void {
   const finished = taskSource(engine, taskId);
   if (!finished || memory.incognito(finished.task.agentId) || memory.hasIncognitoBrief(finished.task)) return;
   const { source, task, agent, result } = finished;
   archive.write(source);
-  if (!agent || result === null || engine.tasks.externalOrigin(taskId)) return;
+  if (!agent || task.status === 'cancelled' || engine.tasks.externalOrigin(taskId)) return;
   memory.harvest.task(task, agent, result);
 }
 

@@ -112,12 +112,12 @@ export function isApproved({ card }: Message): boolean {
   return card?.type === 'approval' && card.status === 'approved' && reachesOutside(card.effect);
 }
 
-/** The agent of a task that has ended, and the content of its result. A cancelled task may have none. */
+/** The agent of a task that has ended, and the content of its result. Empty if a cancelled task has none. */
 export interface FinishedTask {
   source: SourceText;
   task: Task;
   agent: Agent | null;
-  result: string | null;
+  result: string;
 }
 
 /** Null if the task has neither a result nor been cancelled. */
@@ -155,7 +155,7 @@ export function taskSource(engine: MemoryEngine, taskId: string): FinishedTask |
     },
     task,
     agent: agentId ? store.agent(agentId) : null,
-    result: card?.content ?? null,
+    result: card?.content ?? '',
   };
 }
 

@@ -163,6 +163,16 @@ it('a task’s result neither creates nor ends a preference of the person', asyn
   });
 });
 
+it('a result is harvested only once if its task goes on and is cancelled then', async () => {
+  const { store, memory, task, runs } = harvesting();
+  const id = task('Rechnungen geladen.');
+  await memory.idle();
+  store.updateTask(id, { status: 'cancelled' });
+  memory.indexTask(id);
+  await memory.idle();
+  expect(runs).toHaveLength(1);
+});
+
 it('no fact can hold a vault value from the brief of a task', async () => {
   const { engine, store, memory, task, runs } = harvesting();
   engine.vault.create({ key: 'PORTAL', value: 'sesam-öffne-dich', owner: OWNER_ID });

@@ -515,16 +515,19 @@ test('a cancelled run in a device project commits and writes back its files befo
 });
 
 test('a search finds what was asked in a cancelled task, but nothing that the vendor forbids', async () => {
-  const { ask, create, engine, harness, write } = taskScene();
+  const { ask, chat, create, engine, harness, write } = taskScene();
   const id = create();
   write(id, 'Verboten');
   (await harness(0)).end({ type: 'error', message: 'Invalid prompt', fault: 'flagged', isRefused: true });
   await engine.tasks.idle();
   ask(id);
   engine.tasks.cancel(id);
-  const found = await engine.memory.search('Hotels', { userId: OWNER_ID, mode: 'keyword' });
+  const search = () => engine.memory.search('Hotels', { userId: OWNER_ID, mode: 'keyword' });
+  const found = await search();
   expect(found.map(({ text }) => text)).toEqual([expect.stringContaining('Rückfrage: Welches?')]);
   expect(JSON.stringify(found)).not.toContain('Verboten');
+  engine.memory.forgetChat(chat.id);
+  expect(await search()).toEqual([]);
 });
 
 test('a task goes on after a message that the vendor forbids, without repeating it', async () => {

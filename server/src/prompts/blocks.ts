@@ -12,8 +12,8 @@ import type { ProjectContext } from './project-context.ts';
 import { inertLine } from './result-block.ts';
 import { lines, sentences } from './text.ts';
 
-/** For prompts that offer Bash. A call lasts until its command has ended. */
-export const ENDLESS_COMMANDS =
+/** A call of the shell lasts until its command has ended. */
+const ENDLESS_COMMANDS =
   'Was nicht von selbst endet, etwa einen Webserver, startest du mit `BEFEHL > server.log 2>&1 &`. Es läuft höchstens bis zum Ende deines Auftrags, im Chat bis zehn Minuten nach deiner letzten Antwort. Sieh nach, ob es noch läuft, bevor du sagst, dass es erreichbar ist.';
 
 /** In archives from Windows, `unzip` turns "Maße" into a name that is invalid UTF-8. */
@@ -25,7 +25,7 @@ const COMMITS_ELSEWHERE =
   'Arbeitest du mal auf dem Server und mal auf einem Mac, kommen die Dateien deiner Git-Klone mit, neue Commits aber oft erst nach einem Push. Änderungen, die nicht committet aussehen, verwirfst du darum nicht.';
 
 /** For prompts that offer a shell in the agent's computer. */
-export const FILES_IN_SHELL = sentences(UNREADABLE_NAMES, COMMITS_ELSEWHERE);
+export const SHELL_RULES = sentences(ENDLESS_COMMANDS, UNREADABLE_NAMES, COMMITS_ELSEWHERE);
 
 /** For prompts whose answer is stored and read on other days than the messages that it is written from. */
 export const DATES_FOR_DAYS = 'Aus „morgen“ oder „nächsten Freitag“ machst du das Datum.';

@@ -6,7 +6,7 @@ import type { Task } from '@norv/shared/records/task';
 import { messageTimeText } from '#base/time/berlin-time.ts';
 import { SKILLS_PLUGIN_DIR } from '#runtime/adapter.ts';
 import { ARTIFACT_KIT_GUIDE } from './artifact-guide.ts';
-import { appsRule, ENDLESS_COMMANDS, FILES_IN_SHELL, type OutsideProject, projectText } from './blocks.ts';
+import { appsRule, type OutsideProject, projectText, SHELL_RULES } from './blocks.ts';
 import { identityText } from './chat.ts';
 import { EMPTY_CONTEXT, incognitoContext, knowledgeText, type PromptContext } from './context.ts';
 import { FORMULA_HINT } from './formula-hint.ts';
@@ -149,8 +149,7 @@ function externalWork(run: Run): string {
     hasReadFolders(run) &&
       `Lesen darfst du auch in deinen früheren Aufträgen und ${colleagues(run)} (siehe unten), aber dort nichts ändern.`,
     'Dein Computer ist deine Sandbox, darin arbeitest du frei.',
-    run.inContainer && ENDLESS_COMMANDS,
-    run.inContainer && FILES_IN_SHELL,
+    run.inContainer && SHELL_RULES,
   );
 }
 
@@ -162,8 +161,7 @@ function claudeWork(run: Run): string {
   return sentences(
     `Arbeite selbstständig mit deinen Werkzeugen: ${run.webTool} für Recherche, Write/Edit nur in deinem Arbeitsordner (${workFolder(run)}), ${reading}${connectors}.`,
     run.shell ? SHELL : NO_SHELL,
-    run.shell && ENDLESS_COMMANDS,
-    run.shell && FILES_IN_SHELL,
+    run.shell && SHELL_RULES,
   );
 }
 

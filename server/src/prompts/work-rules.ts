@@ -1,6 +1,6 @@
 /** The rules for work in a chat, which an agent does with its own tools or through background tasks. */
 
-import { ENDLESS_COMMANDS, FILES_IN_SHELL } from './blocks.ts';
+import { SHELL_RULES } from './blocks.ts';
 import { inertLine } from './result-block.ts';
 import { lines, sentences } from './text.ts';
 
@@ -96,8 +96,7 @@ function directWork(chat: ChatToolsInfo): string {
     sentences(
       `Im Chat arbeitest du direkt mit deinen Werkzeugen: ${tools.filter(Boolean).join('; ')}.`,
       'Eine Datei, einen Ordner, ein PDF, eine CSV oder eine Auswertung bearbeitest du gleich hier.',
-      chat.shell && ENDLESS_COMMANDS,
-      chat.shell && FILES_IN_SHELL,
+      chat.shell && SHELL_RULES,
       !chat.shell && chat.noShellAnywhere && NO_SHELL,
       projectPlace(chat),
     ) +

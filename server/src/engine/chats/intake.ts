@@ -251,9 +251,11 @@ function stopWork(
     mustBeLast(store, chatId);
     // New words begin a pass of their own while a post goes on. A stop from before them ends only that post.
     const hasMovedOn = store.isOvertaken(chatId, store.lastCycle(chatId)?.created);
-    const hasEndedPost = hasMovedOn && engine.stop(chatId, begunBefore);
-    if (!hasEndedPost) mustBeLastInRound(engine, chatId);
-    return { hasStopped: hasEndedPost || engine.groups.stop(chatId), paused: null, unused: null };
+    if (hasMovedOn && engine.stop(chatId, begunBefore)) {
+      return { hasStopped: true, paused: null, unused: null };
+    }
+    mustBeLastInRound(engine, chatId);
+    return { hasStopped: engine.groups.stop(chatId), paused: null, unused: null };
   }
   const approved = waiting.of({ cause: 'card', chatId });
   const stoppedTurn = engine.stop(chatId, begunBefore);

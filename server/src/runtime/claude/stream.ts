@@ -249,8 +249,8 @@ const SIGN_IN_ADVICE = / · Please run \/login\b.*$/s;
 /**
  * Follows one turn from its first line to its result, and pushes what happens as the events of a run.
  *
- * The CLI repeats a model call whose stream breaks off, so the streamed text can contain abandoned attempts. Only
- * completed text appears in `assistant` lines, and the final answer is built from those.
+ * The CLI repeats a model call whose stream breaks off, so the streamed text can contain abandoned attempts. The
+ * final answer is built from the completed text of the `assistant` lines.
  */
 export class ClaudeTurn {
   readonly #push: (event: RunEvent) => void;
@@ -412,8 +412,8 @@ const REFUSALS: [RegExp, RunFault][] = [
 /**
  * The CLI names the status of the answer, or in brackets the code of a connection's error. It reports a missing answer
  * without the usual heading. With an API key, it has sentences of its own for an overloaded model and for too many
- * requests. A wrong certificate is that of a router without internet, or of a network that wants a sign-in first: they
- * answer in the vendor's place.
+ * requests. A wrong certificate comes from a router without internet, or from a network that wants a sign-in first:
+ * they answer in the vendor's place.
  */
 const UNREACHABLE =
   /^(API Error: ((Repeated )?5\d\d\b|.*\((429|E[A-Z_]+|UND_ERR_\w+)\)|Connection |Server is temporarily limiting)|(API Error: )?(Request timed out|Unable to connect to API\b))/;

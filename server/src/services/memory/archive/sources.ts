@@ -120,12 +120,17 @@ export interface FinishedTask {
   result: string;
 }
 
-/** Null if the task has neither a result nor been cancelled. */
+/**
+ * Null for a task without a result, unless it was cancelled after people or the agent had said something in it. With
+ * nothing said, the vendor may have refused its brief, and would refuse every prompt into which a search brings it.
+ */
 export function taskSource(engine: MemoryEngine, taskId: string): FinishedTask | null {
   const { store } = engine;
   const task = store.task(taskId);
-  const card = task && store.resultCard(taskId);
-  if (!task || (!card && task.status !== 'cancelled')) return null;
+  if (!task) return null;
+  const card = store.resultCard(taskId);
+  const said = saidInTask(engine, task);
+  if (!card && (task.status !== 'cancelled' || said.length === 0)) return null;
   const { agentId, projectId = null, chatId, title, description } = task;
   const time = task.finished ?? task.updated;
   const maskFor = store.maskUser({ taskId });
@@ -133,7 +138,7 @@ export function taskSource(engine: MemoryEngine, taskId: string): FinishedTask |
   const text = [
     `Auftrag: ${title}`,
     description && `Briefing: ${description}`,
-    ...saidInTask(engine, task),
+    ...said,
     `Ergebnis: ${card?.title ?? 'keines, abgebrochen'}`,
     card?.content,
     paths && `Dateien: ${paths}`,

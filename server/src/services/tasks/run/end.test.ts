@@ -522,6 +522,8 @@ test('a search finds what was asked in a cancelled task, but nothing that the ve
   await engine.tasks.idle();
   ask(id);
   engine.tasks.cancel(id);
+  // The vendor may have refused the brief of a task in which nothing was said.
+  engine.tasks.cancel(create());
   const search = () => engine.memory.search('Hotels', { userId: OWNER_ID, mode: 'keyword' });
   const found = await search();
   expect(found.map(({ text }) => text)).toEqual([expect.stringContaining('Rückfrage: Welches?')]);

@@ -34,22 +34,18 @@ export function mirrorAnswer(
 ): MirrorAnswer {
   const obstacle = mirror ? obstacleOf(mirror) : 'never';
   // A new connection does not mend what has stopped the last sync.
-  const failure = obstacle === 'offline' ? (mirror?.error ?? null) : null;
-  const hold = obstacle === 'changing' ? (mirror?.held ?? null) : failure !== null ? 'error' : obstacle;
+  const failure = (obstacle === 'offline' && mirror?.error) || '';
+  const hold = failure ? 'error' : obstacle === 'changing' ? (mirror?.held ?? null) : obstacle;
   const open = hold === null ? (mirror?.open ?? []) : [];
   const time = mirror?.syncedAt ? timeText(mirror.syncedAt) : '';
   const waiting = mirror?.waiting ?? 0;
-  const reason = failure === null ? '' : ` Der letzte ging nicht: ${sentence(failure)}`;
+  const reason = failure && ` Der letzte ging nicht: ${sentence(failure)}`;
+  const waitingFiles = open.length > 0 ? openText(open, device) : waitingText(hold, device, waiting) + reason;
   return {
     isCurrent: obstacle === null || obstacle === 'git' || obstacle === 'task',
     state: stateText(obstacle, device, time, mirror?.error ?? ''),
     delivery: deliveryText(hold, device),
-    waiting:
-      waiting === 0
-        ? null
-        : open.length > 0
-          ? openText(open, device)
-          : waitingText(hold, device, waiting) + reason,
+    waiting: waiting === 0 ? null : waitingFiles,
     refused: mirror?.rejected.length
       ? `Nicht übernommen (zu groß, nicht lesbar, gesperrt, ein Link im Weg oder die Platte voll): ${listed(mirror.rejected, mirror.rejectedCount)}`
       : null,

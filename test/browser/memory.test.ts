@@ -1,6 +1,8 @@
 import { writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
+import type { Chat } from '@norv/shared/records/chat';
 import type { MemoryEntry, MemoryHit } from '@norv/shared/records/memory';
+import type { Message } from '@norv/shared/records/message';
 import type { PairingCode } from '@norv/shared/records/pairing';
 import { expect, test } from 'vitest';
 import { hire, ok } from '../daemon/requests.ts';
@@ -70,6 +72,26 @@ test('a hit opens its page, and names no chat that nobody can open', async () =>
   await search.fill('Zehnerkarte');
   await page.getByRole('link', { name: 'Öffnen' }).click();
   await page.frameLocator('iframe').getByRole('heading', { name: 'Zehnerkarte 38 Euro' }).waitFor();
+});
+
+test('a hit in a thread opens that thread', async () => {
+  const daemon = await startWithPage();
+  const team = [await hire(daemon, 'Ada'), await hire(daemon, 'Ben')];
+  const memberIds = team.map(({ agent }) => agent.id);
+  const { id } = await ok<Chat>(daemon, 'POST', '/api/groups', { title: 'Kirmes', memberIds });
+  const say = (text: string, threadId?: string) =>
+    ok<Message>(daemon, 'POST', `/api/chats/${id}/messages`, { text, threadId });
+  const question = await say('Was ist neu?');
+  await say('Der Wellenflug hat offen.', question.id);
+
+  const page = await openPage(`${daemon.url}/#/memory`);
+  await expect
+    .poll(() => ok<MemoryHit[]>(daemon, 'GET', '/api/memory/search?q=Wellenflug'))
+    .not.toHaveLength(0);
+  await page.getByRole('textbox', { name: 'Gedächtnis durchsuchen' }).fill('Wellenflug');
+  await page.getByRole('link', { name: 'Öffnen' }).first().click();
+  const thread = page.getByRole('region', { name: 'Thread' });
+  await thread.getByText('Der Wellenflug hat offen.', { exact: true }).waitFor();
 });
 
 test('the dialog for splitting the former memory sends nothing until the entries have loaded', async () => {

@@ -1,13 +1,15 @@
 import type { Agent } from '@norv/shared/records/agent';
-import { Suspense, useMemo } from 'react';
+import { Suspense, useEffect, useMemo } from 'react';
+import { byId } from '../../client/lookup.ts';
 import { selectTask } from '../../client/selectors.ts';
-import { emptyList, useAppStore } from '../../client/store.ts';
+import { emptyList, getAppState, useAppStore } from '../../client/store.ts';
 import { Button } from '../../ui/controls/button.tsx';
 import { Skeleton } from '../../ui/display/skeleton.tsx';
 import { WifiOffIcon } from '../../ui/icons.ts';
 import { focusableWhileScrolling } from '../../ui/layout/scroll-focus.ts';
 import { MessageScroller } from '../../ui/layout/scroller.tsx';
 import { EmptyState } from '../../widgets/page.tsx';
+import { registerMessageList } from '../../widgets/show-message.ts';
 import { useOutgoing } from '../composer/outbox.ts';
 import { ChatEmptyState } from '../messages/chat-empty-state.tsx';
 import { chatColumn } from '../messages/column.ts';
@@ -40,6 +42,18 @@ export function ChatMessages({ view }: { view: OpenChat }) {
   }, [isGroup, loaded, moderatorLines.shown, missingTasks]);
   const replies = useMemo(() => (isGroup && loaded ? threadReplies(loaded) : undefined), [isGroup, loaded]);
   const newFrom = useNewMarker(chat, messages, page.ended);
+
+  // A requested reply needs its thread to be open. The thread's own list then scrolls to the reply.
+  const { setThread } = panels;
+  useEffect(
+    () =>
+      registerMessageList((messageId) => {
+        const threadId = byId(getAppState().messages[chat.id], messageId)?.threadId;
+        if (threadId) setThread(threadId);
+        return false;
+      }),
+    [chat.id, setThread],
+  );
 
   if (!messages) return page.error === null ? <ChatSkeleton view={view} /> : <LoadError page={page} />;
   if (loaded?.length === 0 && !beginning) {

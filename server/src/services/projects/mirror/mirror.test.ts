@@ -619,7 +619,7 @@ test('while a task runs, files that it has not changed are still updated within 
   expect([mirrorHas('b.txt'), onDevice('b.txt')]).toEqual(['agent', 'person']);
 
   expect(await mirror.afterRun(ID, taskId)).toBe(
-    '1 Konflikt (deine Fassung bleibt, eine geänderte des Agenten liegt als ….conflict-norv daneben, zum Öffnen umbenennen, etwa in „Angebot 2.docx“): b.txt.',
+    '1 Konflikt (die Fassung im Ordner bleibt, eine geänderte des Agenten liegt als ….conflict-norv daneben, zum Öffnen umbenennen, etwa in „Angebot 2.docx“): b.txt.',
   );
   expect(onDevice('b.txt.conflict-norv')).toBe('agent');
   expect(events.at(-1)).toMatchObject({ type: 'project.mirror', mirror: { syncing: false, online: true } });

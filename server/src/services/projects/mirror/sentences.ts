@@ -116,7 +116,7 @@ export function writtenBack(
     const count = counted(conflicts.length, 'Konflikt', 'Konflikte');
     const versions = result.isOtherFolder
       ? 'die Fassung im Ordner bleibt, aber nach einem eingespielten Backup ist die vom Server meist neuer: Sie liegt'
-      : 'deine Fassung bleibt, eine geänderte des Agenten liegt';
+      : 'die Fassung im Ordner bleibt, eine geänderte des Agenten liegt';
     parts.push(
       `${count} (${versions} als ….conflict-norv daneben, zum Öffnen umbenennen, etwa in „Angebot 2.docx“): ${listed(conflicts)}`,
     );

@@ -61,19 +61,24 @@ test('a message is sent only once, and text that is typed meanwhile stays in the
 test('the text of a refused message returns to the field, in front of what was typed since', async () => {
   const { chat } = await norvd.hire('Berta');
   const page = await openChat(chat);
-  await attach(page, ...Array.from({ length: 11 }, (_, index) => `Bild ${index}.png`));
+  await attach(page, 'eins.png');
   await field(page).fill('Erstens');
-  const request = await holdRequest(page, SEND);
+  let refuse = () => {};
+  const typed = new Promise<void>((resolve) => {
+    refuse = resolve;
+  });
+  const refusal = { status: 409, json: { error: 'Gerade nicht' } };
+  await page.route(SEND, (route) => typed.then(() => route.fulfill(refusal)), { times: 1 });
   await field(page).press('Enter');
   await expect.poll(() => field(page).inputValue()).toBe('');
   await field(page).pressSequentially('Zweitens!');
   await attach(page, 'zwei.png');
   await field(page).press('ArrowLeft');
-  request.release();
-  await page.getByText('Höchstens 10 Anhänge pro Nachricht.').waitFor();
+  refuse();
+  await page.getByText('Gerade nicht').waitFor();
   await page.keyboard.type('x');
   expect(await field(page).inputValue()).toBe('Erstens\nZweitensx!');
-  await expect.poll(() => chips(page).count()).toBe(12);
+  await expect.poll(() => chips(page).count()).toBe(2);
 });
 
 /** Resolves when the recording has lasted a second and holds a sound; on a busy machine the first one may come late. */

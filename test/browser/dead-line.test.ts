@@ -560,7 +560,8 @@ test('who begins a conversation without a line can write in it once the line is 
   const { page, line } = await openChat(chat);
   line.set('down');
   await button(page, 'Neues Gespräch').click();
-  await page.getByText('Keine Antwort von norvd').waitFor();
+  // The second text appears if the page has not yet loaded the start screen's code.
+  await page.getByText(/Keine Antwort von norvd|norvd antwortet noch nicht/).waitFor();
   line.set('up');
   await field(page).fill('Plan den Saisonstart');
 });

@@ -122,8 +122,8 @@ describe('the owner is warned', () => {
     expect(level()).toBeNull();
     updateBudgetSettings(store, { monthlyEur: 13 });
     expect([level(), level()]).toEqual([80, null]);
-    const [year, month] = [new Date().getFullYear(), new Date().getMonth()];
-    expect(crossedWarning(store, new Date(year, month + 1, 1))?.level).toBe(80);
+    const longerThanAMonth = 32 * 24 * 60 * 60_000;
+    expect(crossedWarning(store, new Date(Date.now() + longerThanAMonth))?.level).toBe(80);
   });
 
   it('about a reached level only once the limit is on', () => {

@@ -3,7 +3,7 @@
 import type { CardOf, CardType } from '@norv/shared/records/cards';
 import type { Message } from '@norv/shared/records/message';
 import type { Screen, Task } from '@norv/shared/records/task';
-import { describe, expect, inject, onTestFinished, test, vi } from 'vitest';
+import { describe, expect, inject, onTestFailed, onTestFinished, test, vi } from 'vitest';
 import { openPage } from '../browser/support/page.ts';
 import { hire } from '../daemon/requests.ts';
 import { delegateStep, ownToolStep, toolStep } from '../fakes/steps.ts';
@@ -99,6 +99,10 @@ describe.runIf(hasContainers())('a task with a browser', () => {
   let shared: ReturnType<typeof startOffice> | undefined;
   const office = () => {
     shared ??= startOffice();
+    // A second attempt would hire a second agent of the same name there, and no colleague could tell them apart.
+    onTestFailed(() => {
+      shared = undefined;
+    });
     return shared;
   };
 
@@ -117,6 +121,7 @@ describe.runIf(hasContainers())('a task with a browser', () => {
       RESULT,
     );
     await task.until({ status: 'waiting', step: 'braucht dich am Bildschirm: Bitte den Code eintippen' });
+    expect(await answers('browser_navigate')).toEqual([expect.stringContaining('Bestellung')]);
 
     // Click into the text field, as an agent does before it asks for a takeover. At first, the browser's address bar
     // has the focus.

@@ -176,9 +176,14 @@ export function keptText(device: string, { folder, paths }: NonNullable<SyncResu
   return `${versions} noch 30 Tage auf ${device} in ${folder}: ${listed(paths)}`;
 }
 
-/** Says which documents were changed on the disk while a program had them open. */
-export function stillOpenText(paths: readonly string[]): string {
-  return `Noch in einem Programm geöffnet: ${listed(paths)}. Was der Agent daran geändert hat, siehst du dort erst, wenn du neu öffnest. Tu das, bevor du speicherst oder etwas verschickst.`;
+/**
+ * Says which documents were changed on the disk while a program had them open. `folder` has the new versions, too, unless
+ * there was no room.
+ */
+export function stillOpenText(paths: readonly string[], folder: string | null): string {
+  const saved =
+    folder === null ? '' : ` Hast du schon gespeichert, liegt seine Fassung noch 30 Tage in ${folder}.`;
+  return `Noch in einem Programm geöffnet: ${listed(paths)}. Was der Agent daran geändert hat, siehst du dort erst, wenn du neu öffnest. Tu das, bevor du speicherst oder etwas verschickst.${saved}`;
 }
 
 /** Says that the earlier content of files is gone. */

@@ -137,11 +137,15 @@ export class FolderCopies {
       this.#copies.set(path, { ...copy, time: OUTDATED });
       try {
         if (hash !== null && !hashes.includes(hash)) {
-          if (now && (await isOpenInOffice(join(this.folder, path)))) result.open.push(path);
+          const source = join(this.folder, path);
+          const isOpen = now !== undefined && (await isOpenInOffice(source));
+          if (isOpen) result.open.push(path);
           const version = await versions.keepCopy(path, hash, join(this.#files, path), isDraft);
           if (!now) result.removed.push(path);
           if (isNews) result.kept.push(relative(versions.place, version));
           this.#told.add(line);
+          // Saving there would replace the new version with the earlier one.
+          if (isOpen) await versions.keepCopy(path, hashes[0] ?? '', source, true);
         }
       } catch (error) {
         console.warn(`[norvd] Ersetzte Fassung von ${path} nicht aufgehoben:`, errorText(error));

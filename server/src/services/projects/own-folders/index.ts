@@ -264,7 +264,7 @@ export class OwnFolders {
       lost.length > 0 && lostText(lost),
       kept.length + lost.length > 0 && OR_BY_A_PERSON,
       waiting.length > 0 && noRoomText(waiting),
-      open.length > 0 && stillOpenText(open),
+      open.length > 0 && stillOpenText(open, waiting.length > 0 ? null : folder),
     );
     let ownerReads = false;
     for (const { chatId, taskId } of new Map(runs.map((run) => [run.chatId, run])).values()) {

@@ -184,6 +184,17 @@ test('a chat is not told of what an editor stores in a hidden folder, unless it 
   expect(lines()).toEqual([expect.stringContaining(': .editor/open.2.json.')]);
 });
 
+test('what an agent changes in a document outlives that its person saves the earlier version over it', async () => {
+  const { work, write, kept, lines } = ownFolder({ 'Patch.xlsx': 'v1', '.~lock.Patch.xlsx#': 'open' });
+  await work(() => write('Patch.xlsx', 'by an agent'));
+  write('Patch.xlsx', 'v1, saved again');
+  await work(() => {});
+  expect(kept()).toEqual({ 'Patch.xlsx': 'v1', 'Patch.2.xlsx': 'by an agent' });
+  expect(lines()).toEqual([
+    expect.stringContaining('schon gespeichert, liegt seine Fassung noch 30 Tage in /'),
+  ]);
+});
+
 test('a chat is told once a day of versions that agents have perhaps written themselves', async () => {
   const { work, write, kept, lines } = ownFolder({ 'a.txt': 'v1' });
   await work(() => write('a.txt', 'by a person, while an agent works elsewhere'));

@@ -120,3 +120,22 @@ test('a double click on "Senden" does not stop the answer', async () => {
   writing.release();
   await page.getByText('Gut.', { exact: true }).waitFor();
 });
+
+test('a double click that sends a voice memo does not stop the answer', async () => {
+  const writing = norvd.pause();
+  norvd.answer('Schreib das Angebot', writing.step, '#say Gut.');
+  const { chat } = await norvd.hire('Emmi');
+  await norvd.say(chat, 'Schreib das Angebot');
+  const page = await open(`/#/chats/${chat.id}`, 'touch');
+  const stops = recordRequests(page, /\/stop$/);
+  await button(page, 'Stoppen').waitFor();
+  await button(page, 'Sprachmemo aufnehmen').click();
+  await button(page, 'Ohne Abschrift aufnehmen').click();
+  await page.getByText(/^0:0[2-9]/).waitFor();
+  await pressTwice(button(page, 'Sprachmemo senden'), 'touch', 120, async () => {
+    await button(page, 'Stoppen').waitFor();
+    return button(page, 'Stoppen');
+  });
+  expect(stops).toEqual([]);
+  writing.release();
+});

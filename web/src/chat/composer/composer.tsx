@@ -206,6 +206,8 @@ function ChatComposer(props: ComposerProps & { onSent: (message: Message) => voi
             />
           </div>
           <ComposerTools
+            // The tools appear anew after a recording, so that a double click on its end doesn't stop the answer.
+            key={String(recording)}
             field={field}
             addFiles={addFiles}
             onRecord={() => setRecordingRequests((count) => count + 1)}

@@ -378,7 +378,7 @@ test('a project whose own folder no longer exists can continue in the same folde
   const file = `---\nid: ${project.id}\nname: App\n---\nBriefing`;
   writeFiles(app, { '.norv/PROJECT.md': file, '.norv/MEMORY.md': '- Gemerkt\n' });
 
-  await expect(create(app)).rejects.toEqual(refused(409, '„App“ gibt es schon.'));
+  expect((await projects.folderInfo(app, device.deviceId)).existing).toBeNull();
   rmSync(here, { recursive: true });
   expect(await projects.folderInfo(app, device.deviceId)).toMatchObject({ existing: { moves: true } });
   const moved = await create(app);
@@ -386,6 +386,22 @@ test('a project whose own folder no longer exists can continue in the same folde
   expect(store.chatsInProject([moved.id], null).map(({ id }) => id)).toEqual([chat.id]);
   expect((await projectDetails(projects, moved.id)).memory).toBe('- Gemerkt\n');
   await projects.engine.mirror.sync(moved.id);
+});
+
+test('a copy of an own folder on a device becomes a project of its own, with the same rules and memory', async () => {
+  const { projects, create } = withDevice();
+  const [here, copy] = [join(folders.home, 'Shows/Hamlet'), join(folders.code, 'Hamlet')];
+  mkdirSync(here, { recursive: true });
+  const { id } = projects.create({ macFolder: here, briefing: 'Nur LED' });
+  projects.addToMemory(id, 'Kanal 13 ist defekt');
+  cpSync(here, copy, { recursive: true });
+  const next = await create(copy, { name: 'Hamlet' });
+  expect([projects.briefing(next), projects.memory(next.id)]).toEqual([
+    'Nur LED',
+    expect.stringContaining('Kanal 13 ist defekt'),
+  ]);
+  expect(projects.mustProject(id).path).toBe(here);
+  await projects.engine.mirror.sync(next.id);
 });
 
 test('a folder that was moved to another disk is still the same project', async () => {

@@ -1,7 +1,8 @@
 /**
  * Creates a project from a folder on a person's other device. Nothing is written there: the project's own files lie in
  * its data home on this machine, and the mirror copies the folder's files. The device's answer is judged and the index
- * row written without an `await` in between, so that two projects cannot get the same folder.
+ * row written without an `await` in between, so that two projects cannot get the same folder. The copy of a
+ * project's folder becomes a project of its own, as on this machine.
  */
 
 import { basename, isAbsolute, join } from 'node:path';
@@ -44,7 +45,9 @@ interface DeviceFolder {
   /** A project that has lost its folder on this machine or its device, and which will continue in this folder. */
   moving: Project | null;
   /** The folder's own `PROJECT.md` and `MEMORY.md`, if the first one is valid. */
-  file: { header: ProjectHeader; text: string; memory: string | null } | null;
+  file: { header: ProjectHeader; text: string; briefing: string; memory: string | null } | null;
+  /** Whether this file came here with a copy of another project's folder. */
+  isCopy: boolean;
 }
 
 /** Creates a project on a folder of another device. */
@@ -58,12 +61,9 @@ export async function createProjectOnDevice(
   }
   const answer = await askAbout(projects, values.macFolder, values.deviceId);
   const found = judge(projects, answer);
-  const { check, earlier, moving, file } = found;
+  const { check, earlier, moving, file, isCopy } = found;
   const { path, deviceId } = check;
-  if (!earlier && !moving && file && isElsewhere(projects, file.header)) {
-    throw new HttpError(409, `„${file.header.name}“ gibt es schon.`);
-  }
-  const id = earlier?.id ?? moving?.id ?? file?.header.id ?? newId('prj');
+  const id = earlier?.id ?? moving?.id ?? (isCopy ? null : file?.header.id) ?? newId('prj');
   const place: ProjectPlace = { id, path, location: 'external', deviceId };
   const header = writeDataHome(projects, place, values, found);
 
@@ -146,14 +146,17 @@ function judge(projects: Projects, { deviceId, deviceName, info, movedId, copied
   checkOverlap(projects, path, deviceId);
 
   const parsed = info.projectMd === null ? null : parseProjectMd(info.projectMd);
-  const file = parsed?.ok ? { header: parsed.header, text: parsed.raw, memory: info.memoryMd } : null;
+  const file = parsed?.ok
+    ? { header: parsed.header, text: parsed.raw, briefing: parsed.body, memory: info.memoryMd }
+    : null;
+  const isCopy = file !== null && isElsewhere(projects, file.header);
   // An archived project may be the second one of a folder whose first project had to wait for this device.
   const moving =
     movableProject(projects, file?.header.id) ??
     orphanedProject(projects, info, deviceId) ??
     (movedId === null ? null : activeProject(projects, movedId));
   const earlier = moving ? null : earlierDeviceProject(projects, info, deviceId);
-  const existing = moving ?? earlier ?? file?.header;
+  const existing = moving ?? earlier ?? (isCopy ? null : file?.header);
   const elsewhere = existing ? null : projectElsewhere(projects, path, deviceId, copiedId);
   return {
     check: {
@@ -168,6 +171,7 @@ function judge(projects: Projects, { deviceId, deviceName, info, movedId, copied
     earlier,
     moving,
     file,
+    isCopy,
   };
 }
 
@@ -176,7 +180,7 @@ function writeDataHome(
   projects: Projects,
   place: ProjectPlace,
   values: NewProject,
-  { check, moving, file }: DeviceFolder,
+  { check, moving, file, isCopy }: DeviceFolder,
 ): ProjectHeader {
   const projectMd = metaFile(projects, place, PROJECT_MD);
   const memoryMd = metaFile(projects, place, MEMORY_MD);
@@ -193,14 +197,15 @@ function writeDataHome(
     ({ header, text } = file);
   } else {
     const name = nameFor(values.name, check.name);
-    const given = { ...values, departmentId: null };
+    const briefing = values.briefing || (isCopy && file?.briefing) || '';
+    const given = { ...values, briefing, departmentId: null };
     ({ header, text } = newProjectFile(projects, place.id, name, given, briefingTemplateExternal));
   }
 
   makeFolder({ path: folder(projects, place), anchor: projects.deviceRoot });
   makeFolder({ path: join(metaFolder(projects, place), 'tasks'), anchor: projects.deviceRoot });
   if (text !== null) writeMeta(projectMd, text);
-  writeIfMissing(memoryMd, (moving && file?.memory) || memoryTemplate(header.name));
+  writeIfMissing(memoryMd, ((moving || isCopy) && file?.memory) || memoryTemplate(header.name));
   return header;
 }
 

@@ -180,7 +180,7 @@ function writeDataHome(
   projects: Projects,
   place: ProjectPlace,
   values: NewProject,
-  { check, moving, file, isCopy }: DeviceFolder,
+  { check, file }: DeviceFolder,
 ): ProjectHeader {
   const projectMd = metaFile(projects, place, PROJECT_MD);
   const memoryMd = metaFile(projects, place, MEMORY_MD);
@@ -197,7 +197,7 @@ function writeDataHome(
     ({ header, text } = file);
   } else {
     const name = nameFor(values.name, check.name);
-    const briefing = values.briefing || (isCopy && file?.briefing) || '';
+    const briefing = values.briefing || file?.briefing || '';
     const given = { ...values, briefing, departmentId: null };
     ({ header, text } = newProjectFile(projects, place.id, name, given, briefingTemplateExternal));
   }
@@ -205,7 +205,7 @@ function writeDataHome(
   makeFolder({ path: folder(projects, place), anchor: projects.deviceRoot });
   makeFolder({ path: join(metaFolder(projects, place), 'tasks'), anchor: projects.deviceRoot });
   if (text !== null) writeMeta(projectMd, text);
-  writeIfMissing(memoryMd, ((moving || isCopy) && file?.memory) || memoryTemplate(header.name));
+  writeIfMissing(memoryMd, file?.memory || memoryTemplate(header.name));
   return header;
 }
 

@@ -120,6 +120,26 @@ export function changedPaths(files: FileList, baseline: Baseline): string[] {
 }
 
 /**
+ * Returns the entries of the files that one side has moved since both agreed on the baseline. Of equal files, such as a
+ * template in many folders, one may have been deleted and another one moved. Then none of them counts as moved.
+ */
+export function movedFiles(baseline: Baseline, ...sides: readonly FileList[]): Map<string, string> {
+  const moved = new Map<string, string>();
+  for (const files of sides) {
+    /** By content, how many more files have appeared than are missing. */
+    const surplus = new Map<string, number>();
+    const count = (hash: string, by: number) => surplus.set(hash, (surplus.get(hash) ?? 0) + by);
+    const missing = [...baseline].filter(([path]) => !files.has(path));
+    for (const [path, file] of files) if (!hasContent(file, baseline.get(path))) count(file[2], 1);
+    for (const [, version] of missing) count(hashOfVersion(version), -1);
+    for (const [path, version] of missing) {
+      if (Number(surplus.get(hashOfVersion(version))) >= 0) moved.set(path, version);
+    }
+  }
+  return moved;
+}
+
+/**
  * Whether a file is to be executable after a side has sent its content to the other one. If the receiver had changed
  * nothing but this, its choice counts, and the next sync brings it to the sender.
  */

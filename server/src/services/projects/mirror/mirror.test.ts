@@ -386,6 +386,33 @@ test('many deletions or an emptied folder need a confirmation', async () => {
   expect(await sync({ allowDeletes: true })).toMatchObject({ deleted: 3 });
 });
 
+test('deleted files come back, but not the earlier places of moved ones', async () => {
+  const programmes = Array.from({ length: 51 }, (_, i) => `programme/${i}.pdf`);
+  const files = ['dvorak/stimme.pdf', 'elgar/stimme.pdf', 'scans/oboe.pdf', ...programmes];
+  const { sync, mirror, app, inMirror, differences } = mirrored({
+    ...Object.fromEntries(files.map((path) => [path, path])),
+    'dvorak/leer.csv': 'template',
+    'elgar/leer.csv': 'template',
+  });
+  await sync();
+  rmSync(join(inMirror, 'programme'), { recursive: true });
+  renameSync(join(inMirror, 'scans'), join(inMirror, 'mozart'));
+  expect((await mirror.sync(ID)).error).toContain('51 Dateien fehlen in der Kopie');
+  renameSync(join(app, 'dvorak'), join(app, 'janacek'));
+  rmSync(join(app, 'elgar'), { recursive: true });
+  await sync({ undoDeletes: true });
+  expect(differences()).toBe('');
+  expect(readdirSync(join(app, 'programme'))).toHaveLength(51);
+  const others = readdirSync(app, { recursive: true })
+    .map(String)
+    .filter((path) => !path.startsWith('programme'));
+  // Nobody can say which of the equal files was deleted.
+  expect(others.filter((path) => path.includes('.')).sort()).toEqual([
+    ...['dvorak/leer.csv', 'elgar/leer.csv', 'elgar/stimme.pdf'],
+    ...['janacek/leer.csv', 'janacek/stimme.pdf', 'mozart/oboe.pdf'],
+  ]);
+});
+
 test('a restored backup undoes nothing that the person has done since, and the agent’s waiting work arrives', async () => {
   const { app, engine, sync, inMirror, onDevice, differences, device } = mirrored({
     'angebot.txt': 'v0',

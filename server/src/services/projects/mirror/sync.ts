@@ -28,6 +28,7 @@ import {
   decide,
   type FileList,
   hashOfVersion,
+  movedFiles,
   nextBaseline,
   type SyncMode,
   type SyncPlan,
@@ -115,12 +116,17 @@ export async function syncWithDevice(
     return withPending(job, { ...state, isBehind: true, held: 'task', error: null, errorCode: null });
   }
   const counting = await baselineFor(state, mirror, now, manifest);
-  const baseline = job.undoDeletes ? await onBothSides(counting, mirror, manifest) : counting;
-  const device = await readDevice(manifest, state.listsAll, baseline);
+  const device = await readDevice(manifest, state.listsAll, counting);
   const { files, git } = device;
   // Aborting a rebase would undo whatever is written into the folder meanwhile.
   const mode = git?.busy ? 'pull' : job.mode;
-  const local = await listMirror(job, device, baseline);
+  const local = await listMirror(job, device, counting);
+  await slices.pause();
+  // A moved file was not deleted, and people would have it twice. Of another folder, nobody knows what was moved there.
+  const moved = job.undoDeletes && meeting === 'same' ? movedFiles(counting, files, local) : [];
+  const baseline = job.undoDeletes
+    ? new Map([...(await onBothSides(counting, mirror, manifest)), ...moved])
+    : counting;
   await slices.pause();
   const plan = decide(baseline, files, local, mode);
   await slices.pause();

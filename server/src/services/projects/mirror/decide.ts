@@ -3,6 +3,7 @@
  * side that differs from it is the one that changed the file.
  */
 
+import { dirname } from 'node:path';
 import { TRANSFER_MAX_BYTES } from '#services/node/folders/index.ts';
 import { UNREADABLE_BYTES } from '#services/node/project-folders/mirror-files.ts';
 import type { MirrorEntry } from '#services/node/project-folders/types.ts';
@@ -120,8 +121,8 @@ export function changedPaths(files: FileList, baseline: Baseline): string[] {
 }
 
 /**
- * Returns the entries of the files that one side has moved since both agreed on the baseline. Of equal files, such as a
- * template in many folders, one may have been deleted and another one moved. Then none of them counts as moved.
+ * Returns the entries of the files that one side has moved since both agreed on the baseline. If more equal files are
+ * missing than have appeared, such as a template in many folders, those count whose folder has lost nothing else.
  */
 export function movedFiles(baseline: Baseline, ...sides: readonly FileList[]): Map<string, string> {
   const moved = new Map<string, string>();
@@ -129,11 +130,14 @@ export function movedFiles(baseline: Baseline, ...sides: readonly FileList[]): M
     /** By content, how many more files have appeared than are missing. */
     const surplus = new Map<string, number>();
     const count = (hash: string, by: number) => surplus.set(hash, (surplus.get(hash) ?? 0) + by);
-    const missing = [...baseline].filter(([path]) => !files.has(path));
     for (const [path, file] of files) if (!hasContent(file, baseline.get(path))) count(file[2], 1);
+    const missing = [...baseline].filter(([path]) => !files.has(path));
+    const deleted = missing.filter(([, version]) => !surplus.has(hashOfVersion(version)));
+    const cleared = new Set(deleted.map(([path]) => dirname(path)));
     for (const [, version] of missing) count(hashOfVersion(version), -1);
     for (const [path, version] of missing) {
-      if (Number(surplus.get(hashOfVersion(version))) >= 0) moved.set(path, version);
+      const isCertain = Number(surplus.get(hashOfVersion(version))) >= 0;
+      if (isCertain || !cleared.has(dirname(path))) moved.set(path, version);
     }
   }
   return moved;

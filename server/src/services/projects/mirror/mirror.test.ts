@@ -406,9 +406,8 @@ test('deleted files come back, but not the earlier places of moved ones', async 
   const others = readdirSync(app, { recursive: true })
     .map(String)
     .filter((path) => !path.startsWith('programme'));
-  // Nobody can say which of the equal files was deleted.
   expect(others.filter((path) => path.includes('.')).sort()).toEqual([
-    ...['dvorak/leer.csv', 'elgar/leer.csv', 'elgar/stimme.pdf'],
+    ...['elgar/leer.csv', 'elgar/stimme.pdf'],
     ...['janacek/leer.csv', 'janacek/stimme.pdf', 'mozart/oboe.pdf'],
   ]);
 });

@@ -1,6 +1,6 @@
 // A real daemon answers no upload with a sign-in page, and the tests choose what the browser has stored.
 
-import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import { afterAll, afterEach, beforeAll, expect, test, vi } from 'vitest';
 import { type FakeDaemon, startFakeDaemon, stopFakeDaemons } from '../../../../test/fakes/daemon/daemon.ts';
 import { openFakePage } from '../../../../test/fakes/daemon/page.ts';
 import { aChat } from '../../../../test/fakes/records.ts';
@@ -16,6 +16,7 @@ beforeAll(async () => {
   openFakePage(daemon.url);
   queues = await import('./queue.ts');
 });
+afterEach(() => vi.restoreAllMocks());
 afterAll(stopFakeDaemons);
 
 test('a file that was saved again while it waited is sent as it was attached, and says if that is impossible', async () => {
@@ -37,4 +38,28 @@ test('a file that a sign-in page has swallowed is uploaded again', async () => {
   const { add } = queues.attachmentQueue('a');
   expect(await add(new Blob(['Memo']), { name: 'memo' })).toMatchObject({ size: 4 });
   expect(answers.mock.calls.filter(([, request]) => request?.method === 'POST')).toHaveLength(2);
+});
+
+test('many photos leave connections to the daemon free, and one that waits can be removed at once', async () => {
+  const { fetch } = globalThis;
+  const held: (() => void)[] = [];
+  vi.spyOn(globalThis, 'fetch').mockImplementation(async (...request) => {
+    await new Promise<void>((release) => {
+      held.push(release);
+      request[1]?.signal?.addEventListener('abort', () => release());
+    });
+    return fetch(...request);
+  });
+  const { add, remove } = queues.attachmentQueue('a');
+  const photos = Array.from({ length: 8 }, (_, index) =>
+    add(new Blob(['Foto']), { name: `${index}.jpg`, key: `photo-${index}` }),
+  );
+  await expect.poll(() => held.length).toBeGreaterThan(0);
+  remove('photo-7');
+  expect(await photos[7]).toBeUndefined();
+  // Browsers keep six connections to a server.
+  expect(held.length).toBeLessThan(6);
+  const releasing = setInterval(() => held.pop()?.());
+  expect(await Promise.all(photos.slice(0, 7))).toMatchObject(Array(7).fill({ size: 4 }));
+  clearInterval(releasing);
 });

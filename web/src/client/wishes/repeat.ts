@@ -101,6 +101,12 @@ export async function untilAnswered<T>(
 
 /** How long an upload may take on a new connection before another change of connection ends it. */
 const FIRST_UPLOAD_MS = 10_000;
+/**
+ * How many uploads run at a time. Browsers keep only six connections to a server, and stops, decisions and messages would
+ * wait for minutes behind the photos on all of them.
+ */
+const UPLOADS_MAX = 2;
+const uploads = new Set<Promise<unknown>>();
 
 /**
  * Repeats an upload until the daemon has answered. That may take minutes on a slow line, so an attempt only ends when
@@ -117,24 +123,33 @@ export async function untilUploaded<T>(
     if (next !== isWaiting) onWaiting(next);
     isWaiting = next;
   };
+  const ended = new Promise((resolve) => signal.addEventListener('abort', resolve));
   for (let shortestMs = FIRST_UPLOAD_MS; ; shortestMs *= 2) {
     signal.throwIfAborted();
-    const { reconnects } = getAppState();
-    const began = Date.now();
+    let begun: { ms: number; reconnects: number } | undefined;
     const broken = new AbortController();
     const watch = setInterval(() => {
-      const now = getAppState();
+      const { connected, reconnects } = getAppState();
       // A line that has gone silent does not end the attempt, which may go on afterwards.
-      show(!now.connected);
-      if (now.reconnects !== reconnects && Date.now() - began > shortestMs) broken.abort();
+      show(!connected);
+      if (begun && reconnects !== begun.reconnects && Date.now() - begun.ms > shortestMs) broken.abort();
     }, 1000);
+    let upload: Promise<T> | undefined;
     try {
-      return await send(AbortSignal.any([signal, broken.signal]));
+      while (uploads.size >= UPLOADS_MAX) {
+        await Promise.race([ended, ...uploads]).catch(() => {});
+        signal.throwIfAborted();
+      }
+      begun = { ms: Date.now(), reconnects: getAppState().reconnects };
+      upload = send(AbortSignal.any([signal, broken.signal]));
+      uploads.add(upload);
+      return await upload;
     } catch (error) {
       signal.throwIfAborted();
       if (!isMissingAnswer(error) && !broken.signal.aborted) throw error;
     } finally {
       clearInterval(watch);
+      if (upload) uploads.delete(upload);
     }
     show(true);
     await untilDaemonAnswers(signal);

@@ -246,8 +246,9 @@ export class OwnFolders {
   }
 
   /**
-   * Names the place of the kept versions in the runs' chats, and once a day to the owner, who may not read these. A
-   * colleague's chat outside of the project gets no names of files in it.
+   * Names the place of the kept versions in the runs' chats, and once a day to the owner, who may not read these. The
+   * owner learns at once of lost versions and of open documents, perhaps their own. A colleague's chat outside of the
+   * project gets no names of files in it.
    */
   #tell(
     place: ProjectPlace,
@@ -259,12 +260,13 @@ export class OwnFolders {
     if (kept.length + waiting.length + lost.length + open.length === 0) return;
     const machine = `dem ${machineName()}`;
     const versions = { folder, paths: kept };
+    const openText = open.length > 0 && stillOpenText(open, waiting.length > 0 ? null : folder);
     const text = sentences(
       kept.length > 0 && `${keptText(machine, versions)}.`,
       lost.length > 0 && lostText(lost),
       kept.length + lost.length > 0 && OR_BY_A_PERSON,
       waiting.length > 0 && noRoomText(waiting),
-      open.length > 0 && stillOpenText(open, waiting.length > 0 ? null : folder),
+      openText,
     );
     let ownerReads = false;
     for (const { chatId, taskId } of new Map(runs.map((run) => [run.chatId, run])).values()) {
@@ -278,8 +280,10 @@ export class OwnFolders {
     }
     const state = this.#state(place.id);
     const name = store.projectName(place.id);
-    if (!ownerReads && lost.length > 0)
-      tellPerson(this.#engine, OWNER_ID, sentences(`Projekt „${name}“:`, lostText(lost), OR_BY_A_PERSON));
+    if (!ownerReads && lost.length + open.length > 0) {
+      const lostNews = lost.length > 0 && sentences(lostText(lost), OR_BY_A_PERSON);
+      tellPerson(this.#engine, OWNER_ID, sentences(`Projekt „${name}“:`, lostNews, openText));
+    }
     if (ownerReads || kept.length === 0 || folder === state.toldOf) return;
     const told = sentences(replacedInFolder(name, machine, removed, versions), OR_BY_A_PERSON);
     tellPerson(this.#engine, OWNER_ID, told);

@@ -471,6 +471,23 @@ test('the owner learns once a day what agents replace for colleagues', async () 
   ]);
 });
 
+test('the owner learns each time that an agent has changed an open document for a colleague', async () => {
+  const { engine, write, agent, newRun } = ownFolder({
+    'Gagen.ods': '1.250,50',
+    '.~lock.Gagen.ods#': 'open',
+  });
+  const { ownFolders, store } = engine;
+  const chat = store.newChat(agent.id, ID, store.addUser('Mia'));
+  for (const fee of ['1.500', '1.600,50']) {
+    const run = { ...newRun(), chatId: chat.id };
+    await ownFolders.beforeRun(run, ID);
+    write('Gagen.ods', fee);
+    await ownFolders.afterRun(run.runId);
+  }
+  const told = store.messages(store.norvChat(null, OWNER_ID)?.id ?? '').map(({ text }) => text);
+  expect(told.filter((text) => text.includes('Noch in einem Programm geöffnet: Gagen.ods.'))).toHaveLength(2);
+});
+
 test('a folder is copied as soon as it becomes a project', async () => {
   const { engine } = testEngine();
   const folder = mkdtempSync(join(tmpdir(), 'norv-own-'));

@@ -95,7 +95,7 @@ export interface MemoryHit {
   /** A link inside the app. */
   link: string | null;
   score: number;
-  /** The search methods that found the text. */
+  /** The search methods that found the text. Empty if the text is only remotely similar to the question. */
   reasons: MemorySearchReason[];
   /** The fact itself. Missing for other sources. */
   memoryEntry?: MemoryEntry;

@@ -144,6 +144,6 @@ export class FakeEmbeddings {
  * replaced by the first of its synonyms.
  */
 function meaning(text: string): string {
-  const words = contentWords(text.slice(text.indexOf('\n') + 1).replace(/^Query: /, ''));
+  const words = contentWords(text.slice(text.indexOf('\n') + 1).replace(/^.*?query: /i, ''));
   return words.map((word) => SYNONYMS.find((group) => group.includes(word))?.[0] ?? word).join(' ');
 }

@@ -13,6 +13,7 @@ import { singleLine } from '@norv/shared/text';
 import type { McpToolDef } from '#base/mcp/tool.ts';
 import { skipDuringOutage } from '#db/outage.ts';
 import { fenced } from '#prompts/result-block.ts';
+import { sections } from '#prompts/text.ts';
 import { namedAgent, sameNameRefusal } from '#services/named-agent.ts';
 import { KIND_TEXT } from './archive/heading.ts';
 import type { Memory } from './index.ts';
@@ -198,7 +199,9 @@ export function recallTool(
         budget: TOOL_TOKENS,
         count: true,
       });
-      return hits.map(toolEntry).join('\n\n') || NOTHING_FOUND;
+      const isFound = hits.some(({ reasons }) => reasons.length > 0);
+      const isUnrelated = !isFound && hits.length > 0;
+      return sections(!isFound && NOTHING_FOUND, isUnrelated && NEAREST, ...hits.map(toolEntry));
     },
   };
 }
@@ -214,6 +217,8 @@ function text(value: unknown): string {
 
 const NOTHING_FOUND =
   'Nichts dazu im Gedächtnis gefunden. Ohne Modell für die Suche nach Bedeutung findet es nur, was wörtlich so dasteht: Such noch einmal mit anderen Wörtern für dasselbe und mit Wortteilen („Hafen“ statt „Hafengebühr“). Von Dateien kennt es höchstens die Namen, von Live-Seiten nicht die Einträge: Sieh in denen nach, die passen könnten (Live-Seiten liest du mit `artifact` und read: true), bevor du sagst, es gebe nichts. Live-Seiten, an denen du nicht mitwirkst, findet der Nutzer unter „Alle Artefakte“. Chats des Nutzers mit Kollegen sind nicht durchsucht: Was sie oder ihre Routinen dort geschrieben haben, findet er im Chat mit dem Kollegen.';
+
+const NEAREST = 'Am ähnlichsten ist noch das Folgende. Vermutlich hat es nichts damit zu tun:';
 
 const DESCRIPTION =
   'Durchsucht das Langzeitgedächtnis von Norvd: Fakten, deine früheren Chats, Auftragsergebnisse und Artefakte, auch die von Kollegen, aber nicht deren Chats mit dem Nutzer. Einträge von Live-Seiten stehen nicht darin: Die liest du mit `artifact` und read: true. Von Mails und anderen Aktionen in Apps stehen nur die darin, die ein Mensch freigegeben hat („Freigegeben: …“): Ob etwas rausging, zeigt die App. Nutze es, wenn der Nutzer sich auf Früheres bezieht („wie letztes Mal“, „was hatten wir zu …“) oder dir Wissen fehlt, das Norvd schon haben könnte. Liefert Treffer mit Datum, Quelle und Link.';

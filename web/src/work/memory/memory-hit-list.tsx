@@ -47,22 +47,29 @@ export function MemoryHitList({ query, filter, version, onChanged }: MemoryHitLi
     async () => listOf(await api.searchMemory(asked)),
     version,
   );
+  const found = hits?.filter(({ reasons }) => reasons.length > 0);
+  const unrelated = hits?.filter(({ reasons }) => reasons.length === 0) ?? [];
+  const rows = (some: readonly MemoryHit[] = []) => (
+    <div className="divide-y divide-line">
+      {some.map((hit) =>
+        hit.memoryEntry ? (
+          <MemoryFactRow key={hit.chunkId} fact={hit.memoryEntry} />
+        ) : (
+          <HitRow key={hit.chunkId} hit={hit} onChanged={onChanged} />
+        ),
+      )}
+    </div>
+  );
   return (
     <>
       <LoadFailure {...load} />
       {!hits && !load.error && <ListSkeleton />}
-      {hits?.length === 0 && <EmptyState icon={<SearchIcon aria-hidden />} {...noHitsText(filter)} />}
+      {found?.length === 0 && <EmptyState icon={<SearchIcon aria-hidden />} {...noHitsText(filter)} />}
       {hits && hits.length > 0 && (
         <>
-          <div className="divide-y divide-line">
-            {hits.map((hit) =>
-              hit.memoryEntry ? (
-                <MemoryFactRow key={hit.chunkId} fact={hit.memoryEntry} />
-              ) : (
-                <HitRow key={hit.chunkId} hit={hit} onChanged={onChanged} />
-              ),
-            )}
-          </div>
+          {rows(found)}
+          {unrelated.length > 0 && <h2 className="text-ui font-medium text-text-3">Entfernt ähnlich</h2>}
+          {rows(unrelated)}
           <p className="text-label text-pretty text-text-3">Stand {formatDay(Date.now())}.</p>
         </>
       )}

@@ -74,8 +74,11 @@ export class Search {
       mode === 'vector' ? NO_WORDS : this.#wordScores(question, options),
     ]);
     const start = performance.now();
-    const hits = this.#choose(this.#lists(query, words, options), query, question, options);
-    if (options.count) countRetrievals(this.#engine, hits, scope);
+    const hits = this.#choose(this.#lists(query, words, options), question, options);
+    if (options.count) {
+      const found = hits.filter(({ reasons }) => reasons.length > 0);
+      countRetrievals(this.#engine, found, scope);
+    }
     this.times.push(words.durationMs + performance.now() - start);
     if (this.times.length > TIMES_MAX) this.times.shift();
     return hits;
@@ -112,7 +115,7 @@ export class Search {
     return this.#bestByWords(scores.keyword, scores.lastSerial, this.#filter(options), 1).length > 0;
   }
 
-  #lists(query: QueryVector | null, words: WordScores, options: SearchOptions): RankedLists & Cosines {
+  #lists(query: QueryVector | null, words: WordScores, options: SearchOptions): RankedLists & Similar {
     const { chunks, vectors } = this.#memory;
     const allowed = this.#filter(options);
     const nearest = query
@@ -123,7 +126,9 @@ export class Search {
       : [];
     const [best = 1, least = 0] = [nearest[0]?.cosine, nearest.at(-1)?.cosine];
     return {
-      cosines: new Map(nearest.map(({ chunkId, cosine }) => [chunkId, cosine])),
+      similar: new Set(
+        nearest.flatMap(({ chunkId, cosine }) => (query && cosine >= query.threshold ? chunkId : [])),
+      ),
       vector: nearest.flatMap(({ chunkId, cosine }) => {
         const chunk = chunks.get(chunkId);
         // Also texts that have nothing to do with the question are similar to it to some degree.
@@ -161,19 +166,20 @@ export class Search {
   }
 
   #choose(
-    { cosines, ...lists }: RankedLists & Cosines,
-    query: QueryVector | null,
+    { similar, ...lists }: RankedLists & Similar,
     question: string,
     options: SearchOptions,
   ): MemoryHit[] {
     const { mode = 'hybrid', scope, weights = this.#memory.weights } = options;
     const k = hitCount(options);
-    let fused = fuse(lists, mode === 'hybrid' ? weights : null, { scope, now: this.#engine.now() });
+    let fused = fuse(lists, mode === 'hybrid' ? weights : null, { scope, now: this.#engine.now() }).map(
+      (found) => ({
+        ...found,
+        reasons: found.reasons.filter((reason) => reason !== 'vector' || similar.has(found.chunk.id)),
+      }),
+    );
     if (options.relevantOnly) {
-      const threshold = query?.threshold ?? Number.POSITIVE_INFINITY;
-      fused = fused.filter(
-        ({ chunk, reasons }) => reasons.includes('keyword') || (cosines.get(chunk.id) ?? 0) >= threshold,
-      );
+      fused = fused.filter(({ reasons }) => reasons.includes('keyword') || reasons.includes('vector'));
     }
     const candidates = this.#different(fused, Math.max(40, 4 * k));
     const { budget } = options;
@@ -248,9 +254,12 @@ interface WordScores {
 
 const NO_WORDS: WordScores = { lastSerial: 0, durationMs: 0 };
 
-interface Cosines {
-  /** How similar the chunks of the vector ranking are to the question, by chunk id. */
-  cosines: ReadonlyMap<string, number>;
+interface Similar {
+  /**
+   * The ids of the chunks that are similar to the question. The vector ranking also has the nearest of those that have
+   * nothing to do with it.
+   */
+  similar: ReadonlySet<string>;
 }
 
 interface FoundChunk extends FusedChunk {

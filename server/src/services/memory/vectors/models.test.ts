@@ -75,6 +75,18 @@ test('jobs wait without failed attempts while the service is stopped, and contin
   expect((await reasons('Welches Arbeitszimmer?'))[0]).toEqual(['vector']);
 });
 
+test('the nearest texts do not count as found if they have nothing to do with the question', async () => {
+  const { memory, agent, chat, facts, reasons } = await withService();
+  facts(['Mia fährt einen blauen Wagen.', 'Das Büro liegt in Köln am Rhein.']);
+  await memory.idle();
+  expect(await reasons('Welches Auto?')).toEqual([['vector'], []]);
+  expect(await reasons('Zahnarzttermin')).toEqual([[], []]);
+  const recall = (question: string) =>
+    memory.tool(agent, { chat }).handler({ question }, { signal: new AbortController().signal });
+  expect(await recall('Welches Auto?')).toMatch(/^1\. .*\nMia fährt/);
+  expect(await recall('Zahnarzttermin')).toMatch(/^Nichts dazu im Gedächtnis gefunden\..*\n\nAm ähnlichsten/);
+});
+
 test('a refused text neither makes others fail nor prevents the switch to a new model', async () => {
   const { engine, memory, fake, facts, reasons, later, models, chat, turn } = await withService();
   facts(Array.from({ length: 999 }, (_, i) => `Der Vorgang ${i} betrifft einen Wagen der Firma.`));

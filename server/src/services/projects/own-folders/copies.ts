@@ -145,7 +145,7 @@ export class FolderCopies {
           if (isNews) result.kept.push(relative(versions.place, version));
           this.#told.add(line);
           // Saving there would replace the new version with the earlier one.
-          if (isOpen) await versions.keepCopy(path, hashes[0] ?? '', source, true);
+          if (isOpen) await versions.keepCopy(path, hashes[0] ?? '', source);
         }
       } catch (error) {
         console.warn(`[norvd] Ersetzte Fassung von ${path} nicht aufgehoben:`, errorText(error));

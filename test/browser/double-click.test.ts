@@ -139,3 +139,17 @@ test('a double click that sends a voice memo does not stop the answer', async ()
   expect(stops).toEqual([]);
   writing.release();
 });
+
+test('a double click on the cross of a file removes only that file', async () => {
+  const { chat } = await norvd.hire('Erna');
+  const page = await open(`/#/chats/${chat.id}`, 'mouse');
+  const photo = { name: 'image.jpg', mimeType: 'image/jpeg', buffer: Buffer.from('x') };
+  await page.locator('input[type=file]').setInputFiles([photo, photo, photo, photo]);
+  await expect.poll(() => page.getByText('1 B', { exact: true }).count()).toBe(4);
+  const remove = button(page, 'Entfernen');
+  await pressTwice(remove.first(), 'mouse', 120, async () => {
+    await expect.poll(() => remove.count()).toBe(3);
+    return remove.first();
+  });
+  expect(await remove.count()).toBe(3);
+});

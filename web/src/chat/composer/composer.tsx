@@ -16,6 +16,7 @@ import { isTouchScreen } from '../../client/viewport.ts';
 import { stopKey, useIsSending } from '../../client/wishes/index.ts';
 import { lazyView } from '../../shell/lazy-view.tsx';
 import { OverlayBoundary } from '../../shell/view-boundary.tsx';
+import { ClickGuard } from '../../ui/click-guard.tsx';
 import { Button } from '../../ui/controls/button.tsx';
 import { cx } from '../../ui/cx.ts';
 import { SparklesIcon } from '../../ui/icons.ts';
@@ -179,7 +180,9 @@ function ChatComposer(props: ComposerProps & { onSent: (message: Message) => voi
         <div hidden={recording}>
           {drafts.list.length > 0 && (
             <OverlayBoundary>
-              <UploadQueue queue={drafts} />
+              <ClickGuard buttons=".ui-chip-remove">
+                <UploadQueue queue={drafts} />
+              </ClickGuard>
             </OverlayBoundary>
           )}
           <div className="flex items-start">

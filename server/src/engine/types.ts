@@ -102,6 +102,8 @@ export interface WakeOptions extends TurnReport {
 export interface RunAgentOptions extends TurnReport {
   /** The person's message that the turn answers. */
   messageId?: string;
+  /** The query for the memory search, if the prompt has more than the person's words. */
+  searchText?: string;
   /** The agents that have already handed off this request. */
   chain?: string[];
   /** Set if a wake-up started the turn instead of a message. */

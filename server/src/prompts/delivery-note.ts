@@ -8,7 +8,7 @@ export function withDeliveryNote(briefing: string, requester: string, inProject:
   return `${briefing}\n\n${OPENING} ${place} und nenne sie in report_result (files) — ${requester} braucht sie danach und macht selbst weiter. Schick nichts selbst an den Nutzer oder nach außen, was ${requester} übernimmt.`;
 }
 
-/** Removes the note from a briefing, so that tasks can be compared by their content. */
+/** Removes the note from a briefing, so that tasks can be compared and found by their content. */
 export function withoutDeliveryNote(briefing: string): string {
   const start = briefing.lastIndexOf(`\n\n${OPENING}`);
   return start < 0 ? briefing : briefing.slice(0, start);

@@ -7,6 +7,7 @@ import { upload } from '#services/files/attachments/testing.ts';
 import { markdownToDocx } from '#services/office/docx/index.ts';
 import { spreadsheetToXlsx } from '#services/office/xlsx/index.ts';
 import { FakeComputers } from '../../../../test/fakes/computers.ts';
+import { handOff } from '../chats/hand-off.ts';
 import { whenIdle } from '../chats/queue.ts';
 import { testEngine } from '../testing.ts';
 import { closeWarm } from '../warm/warm-close.ts';
@@ -127,6 +128,16 @@ it('the memory is searched for what the person has spoken', async () => {
   engine.sendMessage(chat.id, '', [id]);
   await whenIdle(engine);
   expect(search.mock.calls.map(([text]) => text)).toEqual(['Wann kommt Krause?']);
+});
+
+it('the memory is searched for a handed-over request without the words around it', async () => {
+  const { engine, chat, agent } = await talkingChat({ runtime: standInClaude().runtime });
+  testAgent(engine.store, { name: 'Ben' });
+  const search = vi.spyOn(engine.memory, 'block');
+  const note = { reason: 'Ben macht die Rechnungen', context: 'Krause ist der Maler' };
+  expect(handOff(engine, { chat, agent }, 'Ben', note, 'Was kostet er?', [], {})).toMatchObject({ ok: true });
+  await whenIdle(engine);
+  expect(search.mock.calls.map(([text]) => text)).toEqual(['Was kostet er?\nKrause ist der Maler']);
 });
 
 it('an agent opens a picture itself that its running process cannot take', async () => {

@@ -104,9 +104,10 @@ export function sessionOf({ store }: Pick<Engine, 'store'>, { agent, chat, optio
 }
 
 /** The query for the memory search: the person's typed and spoken words without the prompt text around them. */
-export function searchTextOf({ prompt, options: { group, call, attachments = [] } }: Turn): string {
+export function searchTextOf({ prompt, options }: Turn): string {
+  const { group, call, searchText = prompt, attachments = [] } = options;
   const spoken = attachments.map(({ transcript }) => transcript);
-  return group?.searchText ?? call?.searchText ?? lines(prompt, ...spoken);
+  return group?.searchText ?? call?.searchText ?? lines(searchText, ...spoken);
 }
 
 /** Selects the attachments that the harness can pass directly to its model. */

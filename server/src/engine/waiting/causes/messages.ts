@@ -2,6 +2,7 @@ import { fields, parseJson, textOf } from '@norv/shared/json';
 import type { Chat } from '@norv/shared/records/chat';
 import type { Message } from '@norv/shared/records/message';
 import type { WaitingTurn } from '#db/store/waiting-turns.ts';
+import { lines } from '#prompts/text.ts';
 import { NORV_LIMIT_REASON } from '#services/budget/texts.ts';
 import { Attachments } from '#services/files/attachments/index.ts';
 import { oneLineShort } from '#services/text.ts';
@@ -94,6 +95,7 @@ function answer(
     return engine.runConcierge(chat, request, { ...origin, attachments: files, responseId, onAnswerOpened });
   }
   return engine.runAgent(chat, handOff ? agentPrompt(handOff, text) : text, {
+    searchText: lines(text, handOff?.context),
     attachments,
     artifactId,
     ...(chain && { chain: [...chain] }),

@@ -2,6 +2,7 @@ import { setTimeout } from 'node:timers/promises';
 import { OWNER_ID } from '@norv/shared/team/people';
 import { describe, expect, it, vi } from 'vitest';
 import type { Engine } from '#engine/index.ts';
+import { withDeliveryNote } from '#prompts/delivery-note.ts';
 import { WAITING_FOR_BUDGET } from '#services/budget/texts.ts';
 import { testDevice } from '#services/computer-use/testing.ts';
 import { setAgentSkill } from '#services/skills/assign.ts';
@@ -216,6 +217,15 @@ describe('the start of the harness', () => {
     });
     await begin();
     expect(served.map((runId) => engine.store.runStatus(runId))).toEqual(['running']);
+  });
+
+  it('searches the memory for what a colleague has ordered, without the note on the delivery', async () => {
+    const { engine, agent, chat, nextRun } = await taskBench();
+    const search = vi.spyOn(engine.memory, 'block');
+    const description = withDeliveryNote('Für den Sommer', 'Ada', false);
+    engine.tasks.create(agent, chat.id, { title: 'Preisliste', description }, null, '');
+    await nextRun();
+    expect(search.mock.calls.map(([text]) => text)).toEqual(['Preisliste\nFür den Sommer']);
   });
 
   it('is skipped if the task is paused during the memory search', async () => {

@@ -8,6 +8,7 @@ import { APPROVAL_TOOL } from '#base/mcp/redact.ts';
 import { nowText } from '#base/time/berlin-time.ts';
 import { skipDuringOutage } from '#db/outage.ts';
 import { systemHash, withUpdate } from '#prompts/context.ts';
+import { withoutDeliveryNote } from '#prompts/delivery-note.ts';
 import { workSystem } from '#prompts/task.ts';
 import { lines, sections } from '#prompts/text.ts';
 import {
@@ -155,7 +156,7 @@ async function promptWithMemories(
   // The list names the pages' ids. With these, a task from outside could read data that its order does not need.
   const pages = run.external ? '' : live.promptText(agent.id, principal);
   if (agent.incognito) return sections(fallbackNote(run), pages, prompt);
-  const query = `${task.title}\n${task.description}`;
+  const query = `${task.title}\n${withoutDeliveryNote(task.description)}`;
   const memories = await memory.block(query, memory.scopeFor(agent.id, store.chat(chatId), task.projectId));
   const lessons = learning.block(agent.id, principal, query);
   return sections(fallbackNote(run), pages, lessons, memories?.text, prompt);

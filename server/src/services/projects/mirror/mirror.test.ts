@@ -627,6 +627,37 @@ test('the next sync completes one that a lost connection or a restart interrupte
   expect(existsSync(join(engine.projects.deviceRoot, ID, '.pull/x-left'))).toBe(false);
 });
 
+test('what a person does after an interrupted sync is no change of an agent', async () => {
+  const { app, sync, mirror, device, onDevice, mirrorHas, differences } = mirrored({
+    'dvorak/viola.pdf': 'v0',
+    'leihliste.csv': 'v0',
+  });
+  await sync();
+  renameSync(join(app, 'dvorak'), join(app, 'janacek'));
+  writeFiles(app, { 'leihliste.csv': 'v1', 'scan.pdf': 'scan' });
+  let lists = 0;
+  device.beforeRequest = (request) => {
+    if (request === 'mirrorManifest' && ++lists === 2) device.closed = true;
+  };
+  expect((await mirror.sync(ID)).error).toBe('Mac-Verbindung getrennt');
+  expect(mirror.status(ID)).toMatchObject({ waiting: 0 });
+
+  renameSync(join(app, 'janacek'), join(app, 'dvorak'));
+  renameSync(join(app, 'scan.pdf'), join(app, 'oboe.pdf'));
+  writeFiles(app, { 'leihliste.csv': 'v2' });
+  device.closed = false;
+  expect(await sync()).toMatchObject({ pushed: 0, conflicts: [] });
+  expect(readdirSync(app).sort()).toEqual(['dvorak', 'leihliste.csv', 'oboe.pdf']);
+  expect([onDevice('dvorak/viola.pdf'), onDevice('leihliste.csv'), differences()]).toEqual(['v0', 'v2', '']);
+
+  // While the files of a renamed folder are on their way, and after a restart meanwhile, they are still here.
+  renameSync(join(app, 'dvorak'), join(app, 'janacek'));
+  device.beforeRequest = (request) => {
+    if (request === 'mirrorPack') throw new Error(mirrorHas('dvorak/viola.pdf'));
+  };
+  expect((await mirror.sync(ID)).error).toBe('v0');
+});
+
 test('while a task runs, files that it has not changed are still updated within seconds', async () => {
   const { app, mirror, busy, inMirror, mirrorHas, onDevice, device, events, engine } = mirrored({
     'a.txt': 'v0',

@@ -37,7 +37,15 @@ import { syncFolders } from './empty-folders.ts';
 import { pullRepository, removeBlockedRules, rulesRepository } from './repository.ts';
 import type { MirrorState } from './state.ts';
 import { stayingEntries } from './stays.ts';
-import { fetchFiles, filesNotInGit, isGone, removeFiles, type Transfer, writeBack } from './transfer.ts';
+import {
+  blockingDeletions,
+  fetchFiles,
+  filesNotInGit,
+  isGone,
+  removeFiles,
+  type Transfer,
+  writeBack,
+} from './transfer.ts';
 import { commitWaiting } from './waiting-commit.ts';
 
 /** The most deletions that need no confirmation. */
@@ -167,10 +175,17 @@ export async function syncWithDevice(
   if (from && branch && from !== branch) result.switched = { from, to: branch };
   const settled = await writeBack(transfer, plan);
   const foldersAt = mode === 'full' ? new Date().toISOString() : state.foldersAt;
-  // Removed first: a folder on the device may have become a file, or the other way round.
-  const replaced = settled.filter((path) => !files.has(path));
-  await removeFiles(transfer, [...plan.remove, ...plan.outgrown, ...replaced]);
-  await fetchFiles(transfer, [...plan.fetch, ...settled.filter((path) => files.has(path))]);
+  const fetched = [...plan.fetch, ...settled.filter((path) => files.has(path))];
+  const removed = [...plan.remove, ...plan.outgrown, ...settled.filter((path) => !files.has(path))];
+  // Agents need the files of a renamed folder until they have arrived under its new name. If the daemon is killed before
+  // that, files that were missing here would seem deleted by an agent.
+  const first = blockingDeletions({ write: fetched, delete: removed });
+  await removeFiles(transfer, [...first]);
+  await fetchFiles(transfer, fetched);
+  await removeFiles(
+    transfer,
+    removed.filter((path) => !first.has(path)),
+  );
 
   const after = await readDevice(await askDevice(job), state.listsAll, baseline);
   const emptyFolders: string[] = [];

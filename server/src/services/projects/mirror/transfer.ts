@@ -47,7 +47,7 @@ export interface Transfer {
   mirror: string;
   /** The staging folder, which no container mounts. */
   staging: string;
-  /** The versions of the last sync. Also gets each file that the device takes, in case this sync fails later. */
+  /** The versions of the last sync, and those on which this one has agreed so far; see `agreeOn`. */
   baseline: Map<string, string>;
   device: FileList;
   /** The mirror's files when it was decided what to do. */
@@ -122,7 +122,7 @@ export async function writeBack(transfer: Transfer, plan: SyncPlan): Promise<str
  * Returns the deletions without which a file cannot be written: one of them has the other's name as a folder, or a name
  * differs only in letter case, which a Mac ignores.
  */
-function blockingDeletions(plan: SyncPlan): Set<string> {
+export function blockingDeletions(plan: Pick<SyncPlan, 'write' | 'delete'>): Set<string> {
   const written = new Set(plan.write);
   const places = new Map(plan.write.flatMap(withFolders).map((path) => [foldName(path), path]));
   const isBlocking = (deleted: string) =>
@@ -167,7 +167,7 @@ export async function fetchFiles(transfer: Transfer, paths: readonly string[]): 
  * that an agent has changed stays.
  */
 export async function removeFiles(transfer: Transfer, paths: readonly string[]): Promise<void> {
-  const { mirror, baseline, local, transferred, rejected, result } = transfer;
+  const { mirror, baseline, local, rejected, result } = transfer;
   const slices = new Slices();
   for (const path of paths) {
     await slices.pause();
@@ -178,7 +178,7 @@ export async function removeFiles(transfer: Transfer, paths: readonly string[]):
       rejected.add(path);
       continue;
     }
-    transferred.set(path, null);
+    agreeOn(transfer, path, null);
     result.deleted++;
     while (names.pop() !== undefined && names.length > 0 && rmdirSafely(mirror, names));
   }
@@ -278,11 +278,21 @@ export function isPlainFile(folder: string, path: string): boolean {
   return status?.isFile() === true && status.nlink === 1n;
 }
 
+/**
+ * Notes the version that both sides have now, or null after a deletion. If this sync fails later, the next one would
+ * otherwise take the change for an agent's, and delete what the person has moved back meanwhile.
+ */
+function agreeOn({ baseline, transferred }: Transfer, path: string, version: string | null): void {
+  transferred.set(path, version);
+  if (version === null) baseline.delete(path);
+  else baseline.set(path, version);
+}
+
 async function send(
   transfer: Transfer,
   changes: readonly Change[],
 ): Promise<{ written: Set<string>; conflicts: string[] }> {
-  const { node, folder, baseline, local, transferred, rejected, result } = transfer;
+  const { node, folder, local, rejected, result } = transfer;
   const all = { written: new Set<string>(), conflicts: [] as string[] };
   const sizeOf = ({ path, kind }: Change) =>
     ENTRY_BYTES + (kind === 'delete' ? 0 : Math.ceil((local.get(path)?.[0] ?? 0) / 3) * 4);
@@ -303,9 +313,7 @@ async function send(
       if (!change) continue;
       all.written.add(change.path);
       if (change.path === requested) {
-        transferred.set(change.path, change.version);
-        if (change.version === null) baseline.delete(change.path);
-        else baseline.set(change.path, change.version);
+        agreeOn(transfer, change.path, change.version);
       }
       // A renamed file counts once, under its new name.
       if (requested.endsWith(CONFLICT_SUFFIX) || change.isRenamed) continue;
@@ -398,7 +406,7 @@ async function readMirrorFile(mirror: string, path: string): Promise<Buffer | nu
 
 /** Moves a fetched file into the mirror, unless an agent has changed the file there. */
 async function place(transfer: Transfer, staged: string, path: string): Promise<void> {
-  const { mirror, baseline, local, transferred, rejected, result } = transfer;
+  const { mirror, baseline, local, rejected, result } = transfer;
   const file = join(staged, path);
   // The device omits files that no longer exist.
   const status = isPlainFile(staged, path) && statusOf(file);
@@ -410,7 +418,7 @@ async function place(transfer: Transfer, staged: string, path: string): Promise<
   if (x !== isSentExecutable) chmodSync(file, x ? mode | 0o111 : mode & ~0o111);
   if (!(await hasHash(mirror, path, local.get(path)?.[2] ?? null))) return;
   if (moveIntoSafely(file, mirror, path.split('/'))) {
-    transferred.set(path, versionOf(hash, isSentExecutable));
+    agreeOn(transfer, path, versionOf(hash, isSentExecutable));
     result.pulled++;
   } else {
     rejected.add(path);

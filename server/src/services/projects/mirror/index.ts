@@ -6,8 +6,8 @@
  * a file, the person's version stays and the agent's lies beside it. Syncs run before and after each task, before an
  * answer in a chat if the device may have newer files and after one whose agent has a shell, when the device connects
  * or reports a change, and on request; one at a time for each project. A failed sync keeps the baseline, except for the
- * files that the device has already taken, and the next sync starts from there. While another task works in the mirror,
- * or git is busy on the device, files only travel towards the mirror.
+ * files that it has already made equal, and the next sync starts from there. While another task works in the mirror, or
+ * git is busy on the device, files only travel towards the mirror.
  *
  * Keep in mind:
  * - Only `mirrorAnswer` (`@norv/shared/mirror-answer`) says whether a mirror is up to date and what waits. A task whose
@@ -16,8 +16,8 @@
  *   side, which keeps a version that exists nowhere else before it replaces it, is in `services/node/project-folders/`.
  * - Both sides list files with the same `mirror-files.ts`, because a file that only one of them lists looks deleted to
  *   the other.
- * - A path that a sync made equal on both sides belongs in `transferred`, or the next sync takes the person's next edit
- *   for a conflict.
+ * - Call `agreeOn` for each path that a sync has made equal on both sides, or the next sync takes what the person does
+ *   there for a conflict, or for an agent's change.
  * - Agents write the mirror during a sync: replace or remove a file there only after `hasHash`, without an `await` in
  *   between.
  * - On the device, git runs with the person's configuration only in `device-git.ts`.

@@ -399,7 +399,9 @@ describe.runIf(hasSandbox())('the real Claude command line', () => {
       play(sandbox, { text: 'Der Preis ist 50', breakOff, wordMs: 20 }, whole);
       expect(await ask(chat, 'Was kostet es?')).toMatchObject({ ...whole, status: 'done' });
       play(sandbox, { text: 'Der Preis ist 50', breakOff, wordMs: 20 }, { refuse: 'overload' });
-      expect((await ask(chat, 'Was kostet es?'))?.text).toMatch(/^Der Preis ist 50\n\n_Fehler: .*Overloaded/);
+      expect((await ask(chat, 'Was kostet es?'))?.text).toBe(
+        'Der Preis ist 50\n\n_Fehler: das Modell ist überlastet_',
+      );
     }
     play(sandbox, { refuse: 'request' });
     expect(await ask(chat, 'Und jetzt?')).toMatchObject({

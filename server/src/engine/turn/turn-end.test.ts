@@ -11,6 +11,7 @@ import { finishAnswer } from './turn-end.ts';
 const usage = { tokensIn: 10, tokensOut: 5, usd: 1, model: 'sonnet' };
 const done: RunEnd = { type: 'done', text: 'Ganz', usage, sessionRef: 'ses_1' };
 const overBudget = 'Reached maximum budget ($0.31)';
+const noInternet = "API Error: Can't reach the API server — check your internet or DNS (EAI_AGAIN)";
 
 /** Creates a turn that has just started streaming. */
 function answering(inProject = false) {
@@ -87,6 +88,14 @@ describe('the end of a turn', () => {
       'Halb\n\n_Diese Antwort wurde angehalten, weil sie viel gekostet hat. Ist sie nicht fertig, schreib „weiter“._',
       'error',
       overBudget,
+    ],
+    [
+      'the internet is gone, in German',
+      'Halb',
+      { type: 'error', message: noInternet, isUnreachable: true },
+      'Halb\n\n_Fehler: das Modell ist nicht zu erreichen, vielleicht fehlt das Internet_',
+      'error',
+      noInternet,
     ],
   ] as [string, string, RunEnd | null, string, string, string][])(
     'shows and stores the reason: %s',

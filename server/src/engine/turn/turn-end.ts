@@ -10,7 +10,7 @@ import { type NotPromise, tx } from '#db/tx.ts';
 import { type HarnessLimitSignal, isAborted, type RunEnd, type RunError } from '#runtime/adapter.ts';
 import { emitCosts, tellPeople } from '#services/announce.ts';
 import { crossedWarning } from '#services/budget/settings.ts';
-import { COSTLY_ANSWER_STOP, shownRunError, warningText } from '#services/budget/texts.ts';
+import { COSTLY_ANSWER_STOP, readableError, shownRunError, warningText } from '#services/budget/texts.ts';
 import { bringBack } from '#services/news-place.ts';
 import type { Engine } from '../index.ts';
 import { noteCosts } from './costs.ts';
@@ -89,9 +89,11 @@ export function closeRun<T extends NotPromise>(
 function withError(
   store: Store,
   text: string,
-  { message, fault, limit }: Pick<RunError, 'message' | 'fault' | 'limit'>,
+  { message, fault, limit, isUnreachable }: Pick<RunError, 'message' | 'fault' | 'limit' | 'isUnreachable'>,
 ): string {
-  const shown = limit ? quotaText(limit) : shownRunError(store, message);
+  // Other errors keep the harness's words, because only these say what has to be changed.
+  const errorText = isUnreachable ? readableError : shownRunError;
+  const shown = limit ? quotaText(limit) : errorText(store, message);
   const error = fault || shown === COSTLY_ANSWER_STOP ? shown : `Fehler: ${shown}`;
   return text ? `${text}\n\n_${error}_` : error;
 }

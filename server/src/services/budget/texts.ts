@@ -96,7 +96,9 @@ export function readableError(store: Store, error: string): string {
   const text = shownRunError(store, error);
   if (isAboutBudget(text)) return CLI_BUDGET_STOP;
   if (/overloaded|\b529\b/i.test(text)) return 'das Modell ist überlastet';
-  if (/^API Error|[{}]/.test(text)) return 'das Modell antwortet gerade nicht';
+  if (/\binternet\b/.test(text)) return 'das Modell ist nicht zu erreichen, vielleicht fehlt das Internet';
+  if (/^(?:API Error|Request timed out|Unable to connect)|[{}]/.test(text))
+    return 'das Modell antwortet gerade nicht';
   if (/\b(?:usage|session|weekly) limit\b/i.test(text)) return 'das Kontingent des Modells ist aufgebraucht';
   return text;
 }

@@ -31,6 +31,32 @@ test('a picture and a PDF go out with a question, and stay in the chat', async (
   await expect.poll(width).toBe(1440);
 });
 
+test('the pictures of a chat leave connections to the daemon free while they load', async () => {
+  const page = await openNewChat();
+  const picture = { mimeType: 'image/png', buffer: await page.screenshot() };
+  const names = Array.from({ length: 8 }, (_, index) => `${index}.png`);
+  await page.locator('input[type=file]').setInputFiles(names.map((name) => ({ name, ...picture })));
+  await page.getByRole('button', { name: 'Senden' }).click();
+  await page.getByText('(Antwort zur Probe)').waitFor();
+
+  let loading = 0;
+  let most = 0;
+  await page.route(/\/api\/attachments\//, async (route) => {
+    most = Math.max(most, ++loading);
+    await new Promise((resolve) => setTimeout(resolve, 200));
+    loading -= 1;
+    await route.continue();
+  });
+  await page.reload();
+  const loaded = () =>
+    page
+      .locator('img[src^="/api/attachments/"]')
+      .evaluateAll((images) => images.filter((image) => (image as HTMLImageElement).naturalWidth > 0).length);
+  await expect.poll(loaded).toBe(8);
+  // Browsers keep six connections to a server.
+  expect(most).toBeLessThan(6);
+});
+
 test('a folder that is dropped into a chat says at once that it cannot be sent', async () => {
   const page = await openNewChat();
   const box = await page.locator('textarea').boundingBox();

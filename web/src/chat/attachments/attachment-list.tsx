@@ -7,6 +7,7 @@ import { OverlayBoundary } from '../../shell/view-boundary.tsx';
 import { cx } from '../../ui/cx.ts';
 import { DownloadIcon } from '../../ui/icons.ts';
 import { FileChip } from './file-chip.tsx';
+import { Picture } from './picture.tsx';
 import { DownloadLink } from './plain-file-chip.tsx';
 
 const VoiceMemoPlayer = lazyView(async () => (await import('./voice-memo-player.tsx')).VoiceMemoPlayer);
@@ -77,11 +78,8 @@ function Images({ images, align }: { images: readonly Attachment[]; align: 'star
             onClick={() => setShown(index)}
             className="block w-full overflow-hidden rounded-card border border-line bg-quiet"
           >
-            <img
-              src={api.attachmentUrl(image.id)}
-              alt=""
-              loading="lazy"
-              draggable={false}
+            <Picture
+              url={api.attachmentUrl(image.id)}
               // The height is fixed, so that the page does not shift when the picture has loaded.
               className={
                 single

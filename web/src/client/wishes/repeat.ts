@@ -1,6 +1,7 @@
 import { LATE_ATTEMPT, NO_ANSWER_STATUS, type WishMark } from '@norv/shared/wishes';
 import { askDaemon, dropDeadConnections } from '../dead-connections.ts';
 import { NO_ANSWER, RequestError, withData } from '../http.ts';
+import { limited } from '../limited.ts';
 import { getAppState, subscribeAppState } from '../store.ts';
 import { allTurns, type KeptList, nextChange } from './kept.ts';
 import { findEarlier, type Turn } from './order.ts';
@@ -101,12 +102,7 @@ export async function untilAnswered<T>(
 
 /** How long an upload may take on a new connection before another change of connection ends it. */
 const FIRST_UPLOAD_MS = 10_000;
-/**
- * How many uploads run at a time. Browsers keep only six connections to a server, and stops, decisions and messages would
- * wait for minutes behind the photos on all of them.
- */
-const UPLOADS_MAX = 2;
-const uploads = new Set<Promise<unknown>>();
+const inTurn = limited(2);
 
 /**
  * Repeats an upload until the daemon has answered. That may take minutes on a slow line, so an attempt only ends when
@@ -123,7 +119,10 @@ export async function untilUploaded<T>(
     if (next !== isWaiting) onWaiting(next);
     isWaiting = next;
   };
-  const ended = new Promise((resolve) => signal.addEventListener('abort', resolve));
+  const ended = new Promise<never>((_, reject) => {
+    signal.addEventListener('abort', () => reject(signal.reason));
+  });
+  ended.catch(() => {});
   for (let shortestMs = FIRST_UPLOAD_MS; ; shortestMs *= 2) {
     signal.throwIfAborted();
     let begun: { ms: number; reconnects: number } | undefined;
@@ -134,22 +133,18 @@ export async function untilUploaded<T>(
       show(!connected);
       if (begun && reconnects !== begun.reconnects && Date.now() - begun.ms > shortestMs) broken.abort();
     }, 1000);
-    let upload: Promise<T> | undefined;
-    try {
-      while (uploads.size >= UPLOADS_MAX) {
-        await Promise.race([ended, ...uploads]).catch(() => {});
-        signal.throwIfAborted();
-      }
+    const upload = async () => {
+      signal.throwIfAborted();
       begun = { ms: Date.now(), reconnects: getAppState().reconnects };
-      upload = send(AbortSignal.any([signal, broken.signal]));
-      uploads.add(upload);
-      return await upload;
+      return send(AbortSignal.any([signal, broken.signal]));
+    };
+    try {
+      return await Promise.race([ended, inTurn(upload)]);
     } catch (error) {
       signal.throwIfAborted();
       if (!isMissingAnswer(error) && !broken.signal.aborted) throw error;
     } finally {
       clearInterval(watch);
-      if (upload) uploads.delete(upload);
     }
     show(true);
     await untilDaemonAnswers(signal);

@@ -1,8 +1,8 @@
 import { type RefCallback, useCallback, useEffect, useState } from 'react';
+import { limited } from '../../../client/limited.ts';
 import type { PDFDocumentLoadingTask } from './pdfjs.ts';
 import { dropPdfWorker, isLastingPdfError, type SharedWorker, sharedPdfWorker } from './renderer.ts';
 
-const PDF_THUMB_SLOTS = 2;
 const PDF_THUMB_WIDTH = 96;
 const PDF_THUMB_MAX_HEIGHT = 1.5 * PDF_THUMB_WIDTH;
 const PDF_THUMB_TIMEOUT_MS = 15_000;
@@ -13,21 +13,7 @@ export interface PdfThumb {
   thumb: string;
 }
 
-let running = 0;
-const waiting: (() => void)[] = [];
-
-async function takeSlot(): Promise<void> {
-  if (running < PDF_THUMB_SLOTS) running += 1;
-  else await new Promise<void>((resolve) => waiting.push(resolve));
-}
-
-/** Passes the slot to the thumbnail that has waited longest. */
-function releasePdfThumbSlot(): void {
-  const next = waiting.shift();
-  if (next) next();
-  else running -= 1;
-}
-
+const inTurn = limited(2);
 const thumbs = new Map<string, Promise<PdfThumb>>();
 
 /**
@@ -37,7 +23,7 @@ const thumbs = new Map<string, Promise<PdfThumb>>();
 function pdfThumb(url: string): Promise<PdfThumb> {
   const known = thumbs.get(url);
   if (known) return known;
-  const thumb = renderPdfThumb(url);
+  const thumb = inTurn(() => renderPdfThumb(url));
   thumbs.set(url, thumb);
   thumb.catch((error) => {
     if (!isLastingPdfError(error)) thumbs.delete(url);
@@ -46,7 +32,6 @@ function pdfThumb(url: string): Promise<PdfThumb> {
 }
 
 async function renderPdfThumb(url: string): Promise<PdfThumb> {
-  await takeSlot();
   let shared: Promise<SharedWorker> | undefined;
   let task: PDFDocumentLoadingTask | undefined;
   let timer: ReturnType<typeof setTimeout> | undefined;
@@ -68,7 +53,6 @@ async function renderPdfThumb(url: string): Promise<PdfThumb> {
     task?.destroy().catch(() => {});
     // Replace a worker that hangs, because it would block all later thumbnails.
     if (timedOut && shared) dropPdfWorker(shared).catch(() => {});
-    releasePdfThumbSlot();
   }
 }
 

@@ -73,7 +73,8 @@ test('the folder of another device becomes a project, and its page shows how the
   const machine = new TestMachine();
   const app = join(machine.code, 'app');
   mkdirSync(join(app, 'viele'), { recursive: true });
-  writeFileSync(join(app, 'a.txt'), 'eins');
+  const offers = ['a.txt', 'b.txt', 'c.txt', 'd.txt', 'e.txt', 'f.txt'];
+  for (const name of offers) writeFileSync(join(app, name), 'eins');
   for (let number = 0; number < 70; number++) writeFileSync(join(app, `viele/${number}.txt`), 'x');
   const daemon = await startWithPage({ env: { NORV_COMPUTER: 'on' } });
   await (await pair(daemon, machine)).connect();
@@ -106,10 +107,10 @@ test('the folder of another device becomes a project, and its page shows how the
   const [project] = (await daemon.api<Project[]>('GET', '/api/projects')).body;
   const details = async () => (await daemon.api<ProjectDetails>('GET', `/api/projects/${project?.id}`)).body;
   const { folder } = await details();
-  writeFileSync(join(folder, 'a.txt'), 'vom Agenten');
-  writeFileSync(join(app, 'a.txt'), 'von mir');
+  for (const name of offers) writeFileSync(join(folder, name), 'vom Agenten');
+  for (const name of offers) writeFileSync(join(app, name), 'von mir');
   await button(page, 'Jetzt abgleichen').click();
-  await page.getByText(/^Konflikte .*a\.txt/).waitFor();
+  await page.getByText(/^Konflikte .*f\.txt.* und 1 weitere$/).waitFor();
 
   // Move the mouse away. A toast over the button stays for as long as the mouse is on it.
   await page.mouse.move(0, 0);

@@ -1,4 +1,4 @@
-import { mirrorAnswer } from '@norv/shared/mirror-answer';
+import { listed, mirrorAnswer } from '@norv/shared/mirror-answer';
 import type { MirrorStatus, Project, ProjectDetails, SyncResult } from '@norv/shared/records/project';
 import { counted } from '@norv/shared/text';
 import { useState } from 'react';
@@ -13,8 +13,6 @@ import { toast } from '../../../ui/layers/toast.tsx';
 import { SectionCard } from '../../../widgets/page.tsx';
 import { toastError } from '../../../widgets/toast-error.ts';
 import { TaskBranchList } from '../git/task-branch-list.tsx';
-
-const SHOWN = 5;
 
 export interface MirrorStatusCardProps {
   project: Project;
@@ -112,7 +110,8 @@ function MirrorNotes({ mirror, deviceName }: { mirror: MirrorStatus | null; devi
       {conflicts.length > 0 && (
         <p className="text-waiting">
           Konflikte (die Fassung im Ordner blieb, die andere liegt als ….conflict-norv daneben, zum Öffnen
-          umbenennen, etwa in „Angebot 2.docx“): <Paths paths={conflicts.slice(-SHOWN)} />
+          umbenennen, etwa in „Angebot 2.docx“):{' '}
+          <span className="font-mono text-label wrap-anywhere">{listed(conflicts.toReversed())}</span>
         </p>
       )}
       {[refused, stays].map(
@@ -125,10 +124,6 @@ function MirrorNotes({ mirror, deviceName }: { mirror: MirrorStatus | null; devi
       )}
     </div>
   );
-}
-
-function Paths({ paths }: { paths: readonly string[] }) {
-  return <span className="font-mono text-label wrap-anywhere">{paths.join(', ')}</span>;
 }
 
 function gitText({ branch, dirty, ahead, behind }: NonNullable<MirrorStatus['git']>): string {

@@ -4,7 +4,7 @@ import { describe, expect, it, vi } from 'vitest';
 import { testProject, testVault } from '#db/store/testing.ts';
 import { Engine } from '#engine/index.ts';
 import type { ApprovalDecision } from '#services/tasks/types.ts';
-import { PAUSE } from './gate.ts';
+import { NO_CARD_YET, PAUSE } from './gate.ts';
 import { type WorkingChat, workingChat } from './testing.ts';
 
 const OWNER = { kind: 'human', userId: 'usr_owner' } as const;
@@ -130,7 +130,10 @@ describe('a call that needs an approval', () => {
     const paused = { behavior: 'deny', message: PAUSE };
     expect(await check(SEND, MAIL)).toEqual(paused);
     expect(gate.timedOut).toBe(true);
-    expect(await check('Read', { file_path: join(gate.folder, 'a') })).toEqual(paused);
+    const unasked = { behavior: 'deny', message: `${PAUSE} ${NO_CARD_YET}` };
+    expect(await check('Read', { file_path: join(gate.folder, 'a') })).toEqual(unasked);
+    expect(await check(SEND, { ...MAIL, subject: 'Rechnung' })).toEqual(unasked);
+    expect(await check(SEND, MAIL)).toEqual(paused);
 
     decide(chat, { decision: 'approve' });
     await engine.queues.ended(chat.chat.id);

@@ -60,6 +60,7 @@ import {
   type ChatToolsEngine,
   chatPerson,
   classContext,
+  NO_CARD_YET,
   noteTool,
   PAUSE,
   pause,
@@ -138,7 +139,10 @@ export async function check(
   const wanted = askedCall(engine, gate, call);
   const found = findApproval(engine, gate, wanted);
   // A card that is still open does not hold up actions that the person has approved on other cards.
-  if (gate.paused && !found) return deny(pauseText(engine, gate.chatId));
+  if (gate.paused && !found) {
+    const text = pauseText(engine, gate.chatId);
+    return deny(findOpenCard(engine, gate, wanted) ? text : `${text} ${NO_CARD_YET}`);
+  }
   const decision = firstDecision(call.classification, call.rules, agent);
   if (decision.kind === 'block') {
     engine.store.audit(agent.id, 'action.blocked', gate.chatId, { tool, reason: decision.reason });

@@ -1,5 +1,5 @@
 /** The version of daemon and clients. It is equal to the tag of the release. */
-export const VERSION = '0.40.0';
+export const VERSION = '0.41.0';
 
 /**
  * The version of the JSON interface. Raise it for a change that older clients can't handle: a client and a daemon with

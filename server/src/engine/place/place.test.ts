@@ -2,6 +2,9 @@ import type { Agent } from '@norv/shared/records/agent';
 import { afterEach, describe, expect, it, vi } from 'vitest';
 import { testAgent, testRound } from '#db/store/testing.ts';
 import { abortedEnd, type RunEvent, type RunInput, type RuntimeAdapter } from '#runtime/adapter.ts';
+import { ComputerDispatcher } from '#services/computers/index.ts';
+import { ComputerManager } from '#services/computers/manager/index.ts';
+import { readyManager } from '#services/computers/manager/testing.ts';
 import type { LlmLeaseInfo } from '#services/harness/llm-proxy/index.ts';
 import { nodeScene } from '#services/node/hub/testing.ts';
 import { FakeComputers, localContainer } from '../../../../test/fakes/computers.ts';
@@ -9,9 +12,13 @@ import { computersFinding, SIGNED_IN } from '../../../../test/fakes/logins.ts';
 import type { DaemonOptions } from '../config.ts';
 import type { Engine } from '../index.ts';
 import { testEngine } from '../testing.ts';
+import type { ChatWarm } from '../types.ts';
 import { checkClaudeRun } from './login.ts';
 
-afterEach(() => vi.unstubAllEnvs());
+afterEach(() => {
+  vi.restoreAllMocks();
+  vi.unstubAllEnvs();
+});
 
 /** Creates a fake Claude adapter. Each run emits these events, or with `silent` waits until it is cancelled. */
 function claude(answer: RunEvent[] | 'silent' = []) {
@@ -118,6 +125,28 @@ describe('the place of a run', () => {
     expect(computer.log).toEqual(
       ['pin', 'ensure', 'use', 'free', 'unpin'].map((what) => `${what} ${agent.id}`),
     );
+  });
+
+  it('shows the folder of a new project, although a chat waits for a next message in the same computer', async () => {
+    vi.spyOn(ComputerManager.prototype, 'cdpOk').mockResolvedValue(true);
+    const folders = ['/own/old'];
+    const { manager, docker } = await readyManager({ extraFolders: () => folders });
+    const options = {
+      local: manager,
+      base: manager.cfg,
+      locationOf: () => 'server' as const,
+      emit: () => {},
+    };
+    const computer = new ComputerDispatcher(options);
+    const { engine, agent } = placing({ token: 'geheim', with: { computer } });
+    const { free: release } = await place(engine, agent);
+    const session = { close: async () => {} };
+    const warm = { agentId: agent.id, session, timer: null, busy: false, release };
+    engine.warmChats.set('chat_1', warm as unknown as ChatWarm);
+
+    folders.push('/own/new');
+    await place(engine, agent, { serverOnly: true });
+    expect(docker.container(`norv-${agent.id}`).mounts).toContain('/own/new:/own/new');
   });
 
   it('in a shared round masks only values that are not personal', async () => {

@@ -391,10 +391,14 @@ export class ComputerDispatcher {
     return this.#neededNode(key, machine)?.connection.deviceId ?? null;
   }
 
-  /** Whether the key's next run belongs on another machine, but the computer stays where it is in use. */
+  /**
+   * Whether the key's next run belongs on another machine, or in a newer container with a new project's folder, but the
+   * computer stays as it is while it is in use.
+   */
   isHeld(key: string, machine?: string | null): boolean {
     const needed = this.#neededNode(key, machine);
-    return needed !== undefined && needed !== this.#nextNode(key, machine);
+    const isElsewhere = needed !== undefined && needed !== this.#nextNode(key, machine);
+    return isElsewhere || this.#holder(key).keepsOldContainer(key);
   }
 
   /**

@@ -29,6 +29,7 @@ import { checkIdle } from './idle.ts';
 import { ensureImage, imageHash } from './image.ts';
 import { ensureOutside } from './outside.ts';
 import { probeReadable } from './probe.ts';
+import { currentHash } from './run-args.ts';
 import { clearIdle, removeAbandonedVolumes } from './stop.ts';
 import type { ComputerConfig, EnsureOptions, RuntimeState } from './types.ts';
 
@@ -195,6 +196,12 @@ export class ComputerManager {
 
   inUse(key: string): boolean {
     return (this.computer.get(key)?.active ?? 0) > 0;
+  }
+
+  /** Whether the key's container lacks changes, such as a new project's folder, only because it is in use. */
+  keepsOldContainer(key: string): boolean {
+    const config = this.computer.get(key)?.config;
+    return this.inUse(key) && config !== undefined && config !== currentHash(this, key);
   }
 
   // Docker calls and mounts

@@ -3,8 +3,9 @@ import { join } from 'node:path';
 import { describe, expect, it, vi } from 'vitest';
 import { testProject, testVault } from '#db/store/testing.ts';
 import { Engine } from '#engine/index.ts';
+import { NO_CARD_YET } from '#services/tasks/cards/texts.ts';
 import type { ApprovalDecision } from '#services/tasks/types.ts';
-import { NO_CARD_YET, PAUSE } from './gate.ts';
+import { PAUSE } from './gate.ts';
 import { type WorkingChat, workingChat } from './testing.ts';
 
 const OWNER = { kind: 'human', userId: 'usr_owner' } as const;

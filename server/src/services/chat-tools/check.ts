@@ -53,14 +53,19 @@ import { browserObstacle, pageObstacle } from '#services/computers/browser-tools
 import type { ControlWait } from '#services/computers/manager/types.ts';
 import { Attachments } from '#services/files/attachments/index.ts';
 import { askForScreen } from '#services/tasks/cards/kept-screen.ts';
-import { GONE, isRejectedByPerson, notApprovedResult, STOPPED } from '#services/tasks/cards/texts.ts';
+import {
+  GONE,
+  isRejectedByPerson,
+  NO_CARD_YET,
+  notApprovedResult,
+  STOPPED,
+} from '#services/tasks/cards/texts.ts';
 import type { CardOutcome } from '#services/tasks/types.ts';
 import {
   type ChatGate,
   type ChatToolsEngine,
   chatPerson,
   classContext,
-  NO_CARD_YET,
   noteTool,
   PAUSE,
   pause,

@@ -59,9 +59,6 @@ export type ChatToolsEngine = Pick<
 
 export const PAUSE =
   'PAUSE: Der Nutzer hat noch nicht entschieden. Beende deinen Turn jetzt mit einem kurzen Satz — sobald er entschieden hat, bekommst du eine Nachricht und führst die Aktion dann erneut aus.';
-/** Follows `PAUSE` for further calls of the turn. No decision on the open card would make the agent repeat them. */
-export const NO_CARD_YET =
-  'Für diesen Aufruf sieht der Nutzer noch keine Karte. Ruf ihn nach der Entscheidung von selbst noch einmal auf, wenn er dann noch passt.';
 export const TAKEOVER_PAUSE =
   'PAUSE: Der Nutzer hat den Bildschirm noch nicht zurückgegeben. Beende deinen Turn jetzt mit einem kurzen Satz — sobald er zurückgibt, bekommst du eine Nachricht und machst dort weiter.';
 export const NO_BROWSER =

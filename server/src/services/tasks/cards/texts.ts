@@ -13,6 +13,9 @@ export const INSTEAD_MAX = 200;
 
 export const PAUSE =
   'PAUSE: Der Nutzer hat noch nicht entschieden. Beende deinen Lauf jetzt mit einem kurzen Satz — du wirst automatisch fortgesetzt, sobald er entschieden hat.';
+/** Follows `PAUSE` for further calls. No decision on the open card would make the agent repeat them. */
+export const NO_CARD_YET =
+  'Für diesen Aufruf sieht der Nutzer noch keine Karte. Ruf ihn nach der Entscheidung von selbst noch einmal auf, wenn er dann noch passt.';
 export const STOPPED = 'Lauf wurde gestoppt.';
 export const CANCELLED = 'Auftrag wurde abgebrochen. Beende den Lauf.';
 export const GONE = 'Diesen Agenten gibt es nicht mehr.';

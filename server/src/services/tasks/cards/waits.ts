@@ -17,7 +17,7 @@ import { fetchFiles } from '../files.ts';
 import type { RunContext } from '../state.ts';
 import { addStep } from '../status.ts';
 import type { CardOutcome } from '../types.ts';
-import { PAUSE } from './texts.ts';
+import { NO_CARD_YET, PAUSE } from './texts.ts';
 
 export type Resolver = (outcome: CardOutcome) => void;
 
@@ -113,10 +113,22 @@ async function bringingFilesHere(
   return outcome;
 }
 
-/** Ends a run that calls a tool after it was told `PAUSE`. Returns the answer for that call. */
+/** Makes a run end after a wait that has run out. Returns the answer for the call that has waited. */
+export function pauseRun(run: RunContext): string {
+  run.paused = true;
+  run.news.told(PAUSE);
+  return PAUSE;
+}
+
+/**
+ * Ends a run that calls a tool although its model has read `PAUSE`. Returns the answer for that call. Calls that the
+ * model requested together with the waiting one are only refused: for each call that a stop cuts off, Claude's command
+ * line tells the model that the person has rejected it.
+ */
 export function afterPause(engine: Pick<Engine, 'tasks' | 'store' | 'emit'>, run: RunContext): string {
   const { tasks } = engine;
   if (run.pauseEnforced) return PAUSE;
+  if (run.news.unread() !== null) return `${PAUSE} ${NO_CARD_YET}`;
   run.pauseEnforced = true;
   const text = 'Nach „wartet auf dich“ weitergemacht — Lauf beendet, es geht nach deiner Entscheidung weiter';
   addStep(engine, run, 'pause', 'internal', text, 'auto');

@@ -10,7 +10,7 @@ import { updateCeoApprovals } from '#services/approval/ceo/settings.ts';
 import { FakeComputers } from '../../../../../test/fakes/computers.ts';
 import { takeoverCard } from '../browser-answers.ts';
 import { reportInterruptedActions } from '../cards/outcome.ts';
-import { PAUSE, STOPPED } from '../cards/texts.ts';
+import { NO_CARD_YET, PAUSE, STOPPED } from '../cards/texts.ts';
 import { addTaskMessage } from '../create.ts';
 import { promptsForRun } from '../prompts.ts';
 import type { CheckPreset, TaskFlags } from '../types.ts';
@@ -108,6 +108,31 @@ describe('a card', () => {
     expect(run.pauseEnforced).toBe(true);
     expect(steps()).toHaveLength(2);
     expect((await card()).card.status).toBe('open');
+  });
+
+  test('does not end the run with a call that the model requested before it read of the timeout', async () => {
+    const { task } = agentWithTasks({ daemonOptions: { waitMs: 1 } });
+    const { check, cancel, run } = task();
+    const answers: unknown[] = [];
+    const send = run.news.watch({
+      name: 'send',
+      description: '',
+      inputSchema: {},
+      handler: async ({ subject }) => {
+        answers.push(await check(SEND, { ...MAIL, subject }));
+        return '';
+      },
+    });
+    const { signal } = new AbortController();
+    const messages = { a: 'first', b: 'first', c: 'second' };
+    for (const [id, messageId] of Object.entries(messages)) {
+      run.news.event({ type: 'toolStart', name: 'send', id, messageId });
+      await send.handler({ subject: id }, { signal, toolUseId: id });
+      expect(cancel).toHaveBeenCalledTimes(id === 'c' ? 1 : 0);
+    }
+    const [first, second] = answers;
+    expect(first).toEqual({ behavior: 'deny', message: PAUSE });
+    expect(second).toEqual({ behavior: 'deny', message: `${PAUSE} ${NO_CARD_YET}` });
   });
 
   test('shows no part of a secret, even if its title is cut there', async () => {

@@ -14,6 +14,7 @@ import { replacementName } from '#services/harness/order/switch-note.ts';
 import { runReturned } from '#services/node/hub/run-files.ts';
 import { filesIn } from '#services/projects/written-files.ts';
 import { signInStep } from '../cards/after-sign-in.ts';
+import { PAUSE } from '../cards/texts.ts';
 import { placeOf } from '../files.ts';
 import { projectOf } from '../folders.ts';
 import { commitTaskFiles } from '../project-commit.ts';
@@ -109,7 +110,8 @@ export async function endRun(engine: TasksEngine, finished: FinishedRun): Promis
       if (wasCutOff && !finished.hadActivity) keepPromptsForNextRun(engine, kept);
       // A closed laptop counts as connected for a while, and an answer that is sent to it in that time is lost.
       if (wasCutOff && outcome.status !== 'done' && outcome.status !== 'cancelled') {
-        for (const text of context.news.allUnread()) addWaitingPrompt(store, taskId, { from: 'norv', text });
+        const unread = context.news.allUnread().filter((text) => text !== PAUSE);
+        for (const text of unread) addWaitingPrompt(store, taskId, { from: 'norv', text });
       }
       writeOutcome(engine, run, outcome);
       // A person's pause has held back the messages behind this run. The run ended by itself, so nobody continues it.

@@ -58,6 +58,17 @@ test('a long chat leads to its beginning and back, and keeps what was begun in a
   await page.getByText('Gedruckt wird nur der sichtbare Teil.').waitFor();
 });
 
+test('a chat opens at its end, although a long result above it is shortened only when it is drawn', async () => {
+  const sepp = await norvd.hire('Sepp');
+  const card = answers.map(({ message }) => message.card).find((one) => one?.type === 'result');
+  const [result] = write(sepp, sepp.chat, [{ card }, ...texts(30)]);
+  const page = await openPage(`${norvd.url}/#/chats/${sepp.chat.id}`);
+  await row(page, result).getByRole('button', { name: 'Weiterlesen' }).waitFor({ state: 'attached' });
+  const list = page.getByRole('region', { name: 'Nachrichten' });
+  const left = () => list.evaluate((view) => view.scrollHeight - view.scrollTop - view.clientHeight);
+  await expect.poll(left).toBeLessThan(2);
+});
+
 test('a link leads to a message far up that is not loaded yet, like the code of its card', async () => {
   const berta = await norvd.hire('Berta');
   // Missions of earlier tries are still in the sidebar.

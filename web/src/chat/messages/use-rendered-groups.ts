@@ -97,7 +97,7 @@ export function useRenderedGroups(
         frame = undefined;
         scroller.settle();
         if (!updateRendered(scroller.view)) return;
-        scroller.settle();
+        scroller.settle(true);
         scheduleUpdate();
       });
     };

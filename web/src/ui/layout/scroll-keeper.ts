@@ -101,13 +101,15 @@ export class ScrollKeeper {
 
   /**
    * Corrects the scroll position after the person has scrolled or the content has changed its height. It runs between
-   * layout and paint, so the uncorrected state is never visible.
+   * layout and paint, so the uncorrected state is never visible. Call it with `changed` right after a change of the
+   * content that began with a call: the person can't have scrolled in between.
    */
-  settle(): void {
+  settle(changed = false): void {
     const { scrollTop } = this.view;
     const atEnd = this.#distance() <= END_PX;
-    // A shrinking list also moves the position up. That must not count as scrolling by the person.
-    const pushed = atEnd && scrollTop < this.#top;
+    // A shrinking list also moves the position up, and may have grown again since, as cards do that measure themselves.
+    // That must not count as scrolling by the person.
+    const pushed = (atEnd || changed) && scrollTop < this.#top;
     if (scrollTop !== this.#top && !pushed) this.#scrolled(scrollTop < this.#top, atEnd);
     if (this.#following && this.#hasUnfolded()) this.#following = false;
 

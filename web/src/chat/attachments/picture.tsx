@@ -10,22 +10,26 @@ export function Picture({ url, className }: { url: string; className: string }) 
   useEffect(() => {
     const image = ref.current;
     if (!image) return;
+    let isWanted = false;
     const load = () =>
       new Promise<unknown>((end) => {
+        // Pictures that were scrolled past while they waited don't hold up those that are shown.
+        if (!isWanted) return end(null);
+        isWanted = false;
+        observer.disconnect();
         image.onload = image.onerror = end;
-        if (image.isConnected) image.src = url;
-        else end(null);
+        image.src = url;
       });
     const observer = new IntersectionObserver(
       (changes) => {
-        if (!changes.some(({ isIntersecting }) => isIntersecting)) return;
-        observer.disconnect();
-        void inTurn(load);
+        isWanted = changes.at(-1)?.isIntersecting ?? false;
+        if (isWanted) void inTurn(load);
       },
-      { rootMargin: '1000px' },
+      { rootMargin: '500px', scrollMargin: '500px' },
     );
     observer.observe(image);
     return () => {
+      isWanted = false;
       observer.disconnect();
       // Ends the transfer, so that the pictures of the next chat don't wait for it.
       image.removeAttribute('src');

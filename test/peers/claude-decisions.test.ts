@@ -118,4 +118,28 @@ describe.runIf(hasSandbox())('with the real Claude command line', () => {
     expect(read[2]).toContain('/mnt/home/ablage/a');
     expect(read[2]).toContain('Freigegeben: ');
   });
+
+  test('a card that waits long does not make the model give up the actions that it requested with it', async () => {
+    const { daemon, read, created, play, say, ...scene } = await withApp({
+      NORV_WAIT_MIN: '0.001',
+    });
+    const ada = await scene.hire('Ada', 'L1');
+    await scene.hire('Ben', 'L1');
+    // biome-ignore lint/suspicious/noThenProperty: the tool's argument has this name
+    const order = { agent: 'Ben', title: 'Ordner', brief: 'Leg a und b an', then: 'Ich sage Bescheid.' };
+    const both = { tool: create('a'), moreTools: [create('b')] };
+    play('Ada', { tool: own('ask_colleague', order) });
+    play('Ben', both, { text: 'Ich warte.' }, both);
+    await say(ada, 'Leg a und b an');
+    const cards = async () => {
+      const waiting = await ok<Message[]>(daemon, 'GET', '/api/needs-you');
+      return waiting.filter(({ card }) => card?.type === 'approval');
+    };
+    await expect.poll(() => read.at(-1)).toContain('noch keine Karte');
+    const [first] = await cards();
+    await ok(daemon, 'POST', `/api/messages/${first?.id}/approve`, {});
+    await expect.poll(async () => JSON.stringify(await cards())).toContain('/mnt/home/ablage/b');
+    expect(created()).toEqual(['a']);
+    expect(read.join()).not.toContain("doesn't want to proceed");
+  });
 });

@@ -11,7 +11,7 @@ import { taskScene } from './run/testing.ts';
 type Scene = ReturnType<typeof taskScene>;
 
 const RESTART =
-  'norvd wurde neu gestartet und dein Lauf unterbrochen. Sieh nach, ob dein letzter Schritt noch getan wurde, und mach da weiter, wo du aufgehört hast.';
+  'norvd wurde neu gestartet und dein Lauf unterbrochen. Sieh nach, ob dein letzter Schritt noch getan wurde, und mach da weiter, wo du aufgehört hast. Was die Unterbrechung abgebrochen hat, hat niemand abgelehnt.';
 
 /** Creates a task and waits until its computer is starting. `open` lets that start finish. */
 async function preparingTask(scene: Scene): Promise<{ id: string; open(): void }> {

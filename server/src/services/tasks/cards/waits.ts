@@ -114,7 +114,7 @@ async function bringingFilesHere(
 }
 
 /** Makes a run end after a wait that has run out. Returns the answer for the call that has waited. */
-export function pauseRun(run: RunContext): string {
+export function suspendRun(run: RunContext): string {
   run.paused = true;
   run.news.told(PAUSE);
   return PAUSE;

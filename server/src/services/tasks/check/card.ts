@@ -13,7 +13,7 @@ import { findOpenCard } from '#services/approval/same-call.ts';
 import { announceTaskNews } from '#services/ceo/task-news.ts';
 import { pageObstacle } from '#services/computers/browser-tools/obstacle.ts';
 import { CANCELLED, isRejectedByPerson, notApprovedResult, STOPPED } from '../cards/texts.ts';
-import { canContinue, pauseRun } from '../cards/waits.ts';
+import { canContinue, suspendRun } from '../cards/waits.ts';
 import type { TasksEngine } from '../state.ts';
 import { addStep, mustTask } from '../status.ts';
 import type { CardOutcome, CheckResult } from '../types.ts';
@@ -30,7 +30,7 @@ export async function askPerson(engine: TasksEngine, call: Call, signal: AbortSi
   if (isNew) announceCard(engine, call, messageId);
 
   const outcome = await decided;
-  if (outcome.kind === 'timeout') return deny(pauseRun(run));
+  if (outcome.kind === 'timeout') return deny(suspendRun(run));
   if (outcome.kind === 'aborted') return deny(STOPPED);
   // The click is newer than these words, but the person may not have thought of them. The approval stays valid.
   const held =

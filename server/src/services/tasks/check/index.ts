@@ -33,7 +33,7 @@ import { OTHER_ACCOUNT } from '#services/apps/oauth/errors.ts';
 import { browserObstacle } from '#services/computers/browser-tools/obstacle.ts';
 import { askForScreen } from '../cards/kept-screen.ts';
 import { CANCELLED, GONE, PAUSE, STOPPED } from '../cards/texts.ts';
-import { afterPause, canContinue, pauseRun } from '../cards/waits.ts';
+import { afterPause, canContinue, suspendRun } from '../cards/waits.ts';
 import { skillUntouchedOnNode } from '../files.ts';
 import type { RunContext, TasksEngine } from '../state.ts';
 import { addStep, agentStepTool, mustTask, NORVD_STEP_TOOLS } from '../status.ts';
@@ -131,7 +131,7 @@ export async function waitForScreen(
     ? 'timeout'
     : await computer.waitOnControl(run.computerKey, signal, daemonOptions.waitMs);
   if (control === 'timeout') {
-    pauseRun(run);
+    suspendRun(run);
     const { agentId, taskId } = run;
     const { chatId } = mustTask(engine, taskId);
     skipDuringOutage(() => askForScreen(engine, run.computerKey, { agentId, chatId, taskId }));

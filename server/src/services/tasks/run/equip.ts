@@ -24,7 +24,7 @@ import { playwrightInContainer } from '#services/computers/browser-tools/server.
 import { ownerKey } from '#services/computers/keys.ts';
 import { sharingFiles } from '#services/computers/run-files.ts';
 import { NORV_ONLY } from '#services/vault/redact.ts';
-import { pauseRun } from '../cards/waits.ts';
+import { suspendRun } from '../cards/waits.ts';
 import { accessRequest } from '../check/access.ts';
 import { checkGateway } from '../check/index.ts';
 import type { TasksEngine } from '../state.ts';
@@ -318,7 +318,7 @@ function registerApps(
       giveBack(when) {
         if (!context.news.giveBack(when)) return null;
         if (when === 'now') return 'Die Freigabe gilt noch: Ruf das Werkzeug später genauso wieder auf.';
-        pauseRun(context);
+        suspendRun(context);
         return 'Die Freigabe bleibt gültig. Beende deinen Lauf jetzt mit einem kurzen Satz — nach der Anmeldung wirst du automatisch fortgesetzt.';
       },
     },

@@ -12,7 +12,7 @@ import { APP_REQUESTS_SCHEMA, APP_REQUESTS_TOOL } from '#services/apps/requests/
 import { announceTaskNews } from '#services/ceo/task-news.ts';
 import { asText } from '#services/text.ts';
 import { appGranted, insteadResult } from '../cards/texts.ts';
-import { canContinue, pauseRun } from '../cards/waits.ts';
+import { canContinue, suspendRun } from '../cards/waits.ts';
 import { screenFor } from '../screen.ts';
 import type { RunContext, TasksEngine } from '../state.ts';
 import { addStep, mustTask } from '../status.ts';
@@ -208,6 +208,6 @@ export async function waitForPerson(
   engine.updateAgentStatus(run.agentId);
   const outcome = await tasks.humanWait(run, messageId, signal);
   if (outcome.kind === 'aborted') return ABORTED;
-  if (outcome.kind === 'timeout') return pauseRun(run);
+  if (outcome.kind === 'timeout') return suspendRun(run);
   return canContinue(engine, run) ? outcome : 'Auftrag wurde abgebrochen.';
 }

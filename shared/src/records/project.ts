@@ -262,6 +262,8 @@ export interface SyncResult {
   movedAway?: string[];
   /** Whether the device has another folder than in the last sync, perhaps from a backup with older versions. */
   isOtherFolder?: boolean;
+  /** Files that the device lacked and has again, because nothing tells whether a person has deleted them there. */
+  returned?: string[];
   /** Files that the device has left as they were, because it had no room to keep their earlier versions. */
   unkept?: string[];
   /** The folder on the device with earlier versions of replaced and deleted files that existed nowhere else. */

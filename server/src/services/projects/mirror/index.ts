@@ -606,14 +606,16 @@ export class Mirror {
   }
 
   /**
-   * Tells the folder's person that the server had other versions of files. After a restored backup, these are the newer
-   * ones.
+   * Tells the folder's person that the server had other versions of files, or more files. After a restored backup, these
+   * are the newer ones.
    */
   #tellOfOtherVersions({ id, deviceId }: DeviceProject, person: string, result: SyncResult): void {
     const { projects, store } = this.#engine;
-    if (result.conflicts.length === 0) return;
-    const text = sentences.otherVersions(store.projectName(id), projects.deviceName(deviceId), result);
-    skipDuringOutage(() => tellPerson(this.#engine, person, text));
+    const { conflicts, returned = [] } = result;
+    const [project, device] = [store.projectName(id), projects.deviceName(deviceId)];
+    const tell = (text: string) => skipDuringOutage(() => tellPerson(this.#engine, person, text));
+    if (conflicts.length > 0) tell(sentences.otherVersions(project, device, result));
+    if (returned.length > 0) tell(sentences.returnedFiles(project, device, returned));
   }
 
   /**

@@ -539,7 +539,10 @@ test('a laptop that was restored from its backup does not take newer work away f
   expect(existsSync(join(inMirror, 'neu.txt'))).toBe(true);
   const { store } = engine;
   const told = store.messages(store.norvChat(null, OWNER_ID)?.id ?? '').map(({ text }) => text);
-  expect(told).toEqual([expect.stringContaining('andere Fassungen als auf dem Server: angebot.txt.')]);
+  expect(told).toEqual([
+    expect.stringContaining('andere Fassungen als auf dem Server: angebot.txt.'),
+    expect.stringContaining('Sie liegen jetzt auch dort: neu.txt.'),
+  ]);
 });
 
 test("after a backup, a chat does not call the person's own newer version an agent's", async () => {

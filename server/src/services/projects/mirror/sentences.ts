@@ -153,6 +153,11 @@ export function otherVersions(
   return `Auf ${device} liegen im Ordner von „${project}“ andere Fassungen als auf dem Server: ${listed(conflicts)}. Die im Ordner gelten jetzt, auch für die Agenten. Die vom Server liegen mit der Endung .conflict-norv daneben (zum Öffnen umbenennen, etwa in „Angebot 2.docx“). Nach einem eingespielten Backup oder auf einem neuen Gerät sind sie meist neuer.${movedText(movedAway)}`;
 }
 
+/** Tells a person that the server has brought files into their folder, which they may have deleted there. */
+export function returnedFiles(project: string | null, device: string, paths: readonly string[]): string {
+  return `Auf ${device} fehlten im Ordner von „${project}“ Dateien, die der Server noch hat. Sie liegen jetzt auch dort: ${listed(paths)}. Hattest du sie gelöscht oder umbenannt, lösche sie noch einmal.`;
+}
+
 /** Names the files that have no version beside them, because an agent has moved or deleted them. */
 function movedText(paths: readonly string[] = []): string {
   if (paths.length === 0) return '';

@@ -174,6 +174,8 @@ export async function syncWithDevice(
   const from = state.branch === branch ? (agentsBranch ?? branch) : state.branch;
   if (from && branch && from !== branch) result.switched = { from, to: branch };
   const settled = await writeBack(transfer, plan);
+  if (meeting !== 'same')
+    result.returned = plan.write.filter((path) => !files.has(path) && transferred.has(path));
   const foldersAt = mode === 'full' ? new Date().toISOString() : state.foldersAt;
   const fetched = [...plan.fetch, ...settled.filter((path) => files.has(path))];
   const removed = [...plan.remove, ...plan.outgrown, ...settled.filter((path) => !files.has(path))];

@@ -171,6 +171,10 @@ export class FakeComputers implements Computers {
     return !isOutsideKey(key) && !this.onNodes.has(key);
   }
 
+  async lacksFolder(): Promise<boolean> {
+    return this.hasOldFolders;
+  }
+
   downloadsFolder(key: string): string {
     return `/work/${key}/Downloads`;
   }
@@ -224,6 +228,9 @@ export class FakeComputers implements Computers {
     const needed = this.neededNode(key, machine);
     return needed !== null && this.nextNode(key, machine)?.deviceId !== needed;
   }
+
+  /** Whether other runs keep a container that lacks new folders. */
+  hasOldFolders = false;
 
   /** Whether this machine has Docker. Without it, computers run only on nodes. */
   hasLocalDocker = true;

@@ -147,6 +147,12 @@ describe('the place of a run', () => {
     folders.push('/own/new');
     await place(engine, agent, { serverOnly: true });
     expect(docker.container(`norv-${agent.id}`).mounts).toContain('/own/new:/own/new');
+
+    // A run that is at work keeps its container.
+    folders.push('/own/later');
+    await place(engine, agent, { serverOnly: true });
+    const lacks = (folder: string) => computer.lacksFolder(agent.id, folder);
+    expect([await lacks('/own/new'), await lacks('/own/later')]).toEqual([false, true]);
   });
 
   it('in a shared round masks only values that are not personal', async () => {

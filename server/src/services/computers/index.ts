@@ -35,6 +35,7 @@ import { infoKey, isOutsideKey } from './keys.ts';
 import { holdComputer } from './manager/idle.ts';
 import { imagePresent } from './manager/image.ts';
 import { ComputerManager } from './manager/index.ts';
+import { lacksFolder } from './manager/lost-mounts.ts';
 import { syncedFolders } from './manager/mounts.ts';
 import { removeComputer, resetComputerFiles, resetComputerProfile, stopComputer } from './manager/stop.ts';
 import type { ControlWait, EnsureOptions, SharedComputerConfig, StdioTarget } from './manager/types.ts';
@@ -187,6 +188,11 @@ export class ComputerDispatcher {
   /** Whether the computer can read its colleagues' work folders. */
   sharesRead(key: string): boolean {
     return sharesRead(this.#holder(key), key);
+  }
+
+  /** Whether runs in a new project's folder have to wait, because other runs keep a container without it. */
+  lacksFolder(key: string, folder: string): Promise<boolean> {
+    return lacksFolder(this.#holder(key), key, folder);
   }
 
   /** The folder with what the browser has downloaded. */

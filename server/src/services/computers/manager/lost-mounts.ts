@@ -2,10 +2,22 @@
 
 import { fields, parseJson } from '@norv/shared/json';
 import { isWithin } from '#services/approval/policy/paths.ts';
+import { containerName } from '../keys.ts';
 import { inspect } from './docker.ts';
 import type { ComputerManager } from './index.ts';
 import { PARTS_LABEL, partsLabel } from './mounts.ts';
 import { runArgs } from './run-args.ts';
+
+/** Whether the key's container is in use since before a folder was added, which it therefore does not show. */
+export async function lacksFolder(manager: ComputerManager, key: string, folder: string): Promise<boolean> {
+  if (!manager.keepsOldContainer(key)) return false;
+  const name = containerName(key, manager.instance);
+  const [json] = await inspect(manager.target, name, ['{{json .Mounts}}']).catch(() => []);
+  const mounts = parseJson(json);
+  return (
+    Array.isArray(mounts) && !mounts.some((mount) => isWithin(String(fields(mount).Destination), folder))
+  );
+}
 
 /**
  * Whether a new container would lose a mount that the current one has, or get it or a part of it read-only, also again

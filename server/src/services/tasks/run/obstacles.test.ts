@@ -133,6 +133,20 @@ const OBSTACLES: Obstacle[] = [
     run: { status: 'error', error: 'Ordner verweigert.' },
   },
   {
+    name: 'a new project whose folder the computer shows only after its other work',
+    arrange: ({ computers, engine, store, agent }) => {
+      computers.hasOldFolders = true;
+      vi.spyOn(engine, 'claudeLocation').mockReturnValue({ location: 'container', reason: null });
+      return store.newChat(agent.id, testProject(store, 'prj_a'), 'usr_owner').id;
+    },
+    task: {
+      status: 'blocked',
+      hint: expect.stringMatching(/^Der Computer von .+ zeigt .+ Danach „Fortsetzen“\.$/),
+    },
+    line: /^„Hotels“ kann nicht starten: Der Computer von Ada zeigt /,
+    run: { status: 'error', error: expect.stringMatching(/^Der Computer von /) },
+  },
+  {
     name: 'an exception',
     arrange: ({ computers }) => {
       vi.spyOn(console, 'error').mockImplementation(() => {});

@@ -198,7 +198,7 @@ async function syncMirror(engine: TasksEngine, run: ClearedRun): Promise<Cleared
 }
 
 /** The end of a run that a person has to start again once the obstacle is gone. Phones show only the line. */
-function cannotStart({ title }: Task, obstacle: string): EarlyEnd {
+export function cannotStart({ title }: Task, obstacle: string): EarlyEnd {
   const hint = `${obstacle} Danach „Fortsetzen“.`;
   return blocked(hint, `„${title}“ kann nicht starten: ${hint}`, obstacle);
 }

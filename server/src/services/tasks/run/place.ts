@@ -3,6 +3,7 @@
 import { mkdirSync } from 'node:fs';
 import { join } from 'node:path';
 import { HARNESSES } from '@norv/shared/harness';
+import { ofAgent } from '@norv/shared/text';
 import { nullOnAbort } from '#base/async/null-on-abort.ts';
 import { mkdirInside } from '#base/safe-fs/index.ts';
 import { attempt } from '#db/attempt.ts';
@@ -21,7 +22,7 @@ import { OUTSIDE_WAIT, takeOutsideTurn } from '../outside-turn.ts';
 import { unmarkPreparing, unmarkStopped } from '../prompts.ts';
 import type { RunContext, TasksEngine } from '../state.ts';
 import { addStep, setCurrentStep, writePendingSteps } from '../status.ts';
-import { blocked, machineAway } from './obstacles.ts';
+import { blocked, cannotStart, machineAway } from './obstacles.ts';
 import { STOPPED, waitingFor } from './outcome.ts';
 import type { ClearedRun, EarlyEnd, Holdings, WorkRun } from './record.ts';
 
@@ -78,6 +79,11 @@ export async function takePlace(
   }
   if (location.refused) {
     return failed(location.refused, `„${run.task.title}“ startet nicht: ${location.refused}`);
+  }
+  const runsInside = location.execution?.location === 'container';
+  if (runsInside && project && (await engine.computer?.lacksFolder(context.computerKey, project.folder))) {
+    const message = `Der Computer ${ofAgent(agent.name)} zeigt den Ordner dieses neuen Projekts erst, wenn die andere Arbeit dort fertig ist.`;
+    return { ...cannotStart(run.task, message), runEnd: { type: 'error', message } };
   }
   noteLocation(engine, run, context, location);
   context.machine = machine;

@@ -134,7 +134,7 @@ function finishBubble(engine: Engine, turn: Turn, { messageId }: Bubble, answer:
     isEmpty: isSilentWake && counters.passed === undefined && said(answer, end).trim() === '',
     ok: done,
     ...(end.type === 'error' && {
-      error: readableError(engine.store, end.message),
+      error: readableError(engine.store, end.message, end.isUnreachable),
       stopped: isAborted(end),
       isUnreachable: end.isUnreachable,
       isCutOff: answer.lostMachine !== null && !isAborted(end),

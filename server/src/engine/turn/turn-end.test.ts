@@ -12,6 +12,7 @@ const usage = { tokensIn: 10, tokensOut: 5, usd: 1, model: 'sonnet' };
 const done: RunEnd = { type: 'done', text: 'Ganz', usage, sessionRef: 'ses_1' };
 const overBudget = 'Reached maximum budget ($0.31)';
 const noInternet = "API Error: Can't reach the API server — check your internet or DNS (EAI_AGAIN)";
+const noAnswer = 'stream disconnected before completion: error sending request for url (http://127.0.0.1/)';
 
 /** Creates a turn that has just started streaming. */
 function answering(inProject = false) {
@@ -96,6 +97,14 @@ describe('the end of a turn', () => {
       'Halb\n\n_Fehler: das Modell ist nicht zu erreichen, vielleicht fehlt das Internet_',
       'error',
       noInternet,
+    ],
+    [
+      'Codex gets no answer, in German',
+      '',
+      { type: 'error', message: noAnswer, isUnreachable: true },
+      'Fehler: das Modell antwortet gerade nicht',
+      'error',
+      noAnswer,
     ],
   ] as [string, string, RunEnd | null, string, string, string][])(
     'shows and stores the reason: %s',

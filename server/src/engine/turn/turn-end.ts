@@ -92,8 +92,8 @@ function withError(
   { message, fault, limit, isUnreachable }: Pick<RunError, 'message' | 'fault' | 'limit' | 'isUnreachable'>,
 ): string {
   // Other errors keep the harness's words, because only these say what has to be changed.
-  const errorText = isUnreachable ? readableError : shownRunError;
-  const shown = limit ? quotaText(limit) : errorText(store, message);
+  const errorText = isUnreachable ? readableError(store, message, true) : shownRunError(store, message);
+  const shown = limit ? quotaText(limit) : errorText;
   const error = fault || shown === COSTLY_ANSWER_STOP ? shown : `Fehler: ${shown}`;
   return text ? `${text}\n\n_${error}_` : error;
 }

@@ -92,12 +92,12 @@ export function shownRunError(store: Store, message: string): string {
  * A run's error as everybody in the chat may read it. Vendors report an overload as JSON, and the end of a quota in
  * English. Their own errors about a budget may name amounts.
  */
-export function readableError(store: Store, error: string): string {
+export function readableError(store: Store, error: string, isUnreachable = false): string {
   const text = shownRunError(store, error);
   if (isAboutBudget(text)) return CLI_BUDGET_STOP;
   if (/overloaded|\b529\b/i.test(text)) return 'das Modell ist überlastet';
   if (/\binternet\b/.test(text)) return 'das Modell ist nicht zu erreichen, vielleicht fehlt das Internet';
-  if (/^(?:API Error|Request timed out|Unable to connect)|[{}]/.test(text))
+  if (isUnreachable || /^(?:API Error|Request timed out|Unable to connect)|[{}]/.test(text))
     return 'das Modell antwortet gerade nicht';
   if (/\b(?:usage|session|weekly) limit\b/i.test(text)) return 'das Kontingent des Modells ist aufgebraucht';
   return text;

@@ -200,7 +200,8 @@ function finishTurn(call: CallSession, turn: Turn, end: RunEnd | null): void {
   showFailure(call, end);
   if (end?.type === 'error' && !isAborted(end)) {
     keepUnread(call, turn);
-    sayFailure(call, turn, `Das hat nicht geklappt: ${readableError(call.engine.store, end.message)}`);
+    const reason = readableError(call.engine.store, end.message, end.isUnreachable);
+    sayFailure(call, turn, `Das hat nicht geklappt: ${reason}`);
   }
   const rest = turn.chunker.flush();
   if (rest) say(call, turn, rest);

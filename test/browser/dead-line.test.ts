@@ -426,6 +426,36 @@ test('an answer that did not arrive in time is still in its field after a reload
   expect(await answer.inputValue()).toBe('Nach Bologna');
 });
 
+test('who decided and answered on a dead line reads after a reload that somebody else was faster', async () => {
+  const mail = await askForMail('Lotte', 'schneller@example.com');
+  const { chat: asking } = await norvd.hire('Malte');
+  const ask = ownToolStep('ask_question', { question: 'Was kommt in die Kinderecke?' });
+  norvd.answer('Lass Malte aufbauen', delegateStep('Malte', 'Ecke aufbauen', ask), '#say Gut.');
+  await norvd.say((await norvd.hire('Levi')).chat, 'Lass Malte aufbauen');
+  const [approval, question] = await Promise.all([norvd.openCard(mail), norvd.openCard(asking)]);
+
+  const { page, line } = await openChat(mail);
+  await button(page, 'Ablehnen').waitFor();
+  line.set('lost');
+  await button(page, 'Ablehnen').click();
+  await page.getByRole('textbox', { name: 'Begründung' }).press('Enter');
+  await page.getByText('Deine Ablehnung wird wiederholt').waitFor();
+  await norvd.ask('POST', `/api/messages/${approval.id}/approve`, {});
+  const next = await crash(page, line);
+  await next.getByRole('alert').getByText('Freigabe wurde schon entschieden').waitFor();
+
+  await next.goto(`${line.url}/#/chats/${asking.id}`);
+  const answer = next.getByRole('textbox', { name: 'Eigene Antwort' });
+  await answer.fill('Nichts mit Nüssen');
+  line.set('lost');
+  await answer.press('Enter');
+  await next.getByText('Deine Antwort wird wiederholt').waitFor();
+  await norvd.ask('POST', `/api/messages/${question.id}/answer`, { answer: 'Malsachen' });
+  line.set('up');
+  await next.getByRole('alert').getByText('Rückfrage wurde schon beantwortet').waitFor();
+  await next.getByText('Nichts mit Nüssen', { exact: true }).waitFor();
+});
+
 test('a stop on a dead line says so, arrives later, and spares the next answer', async () => {
   const { chat } = await norvd.hire('Berta');
   const [first, second] = [norvd.pause(), norvd.pause()];

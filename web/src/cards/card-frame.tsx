@@ -122,6 +122,7 @@ export interface CollapsedCardRowProps {
 
 /** A decided or finished card, folded into one line. A click unfolds it. */
 export function CollapsedCardRow({ icon, trailing, onExpand, children }: CollapsedCardRowProps) {
+  const { about } = use(CardContext);
   return (
     <Card
       data-card=""
@@ -145,6 +146,7 @@ export function CollapsedCardRow({ icon, trailing, onExpand, children }: Collaps
           {trailing}
         </span>
       )}
+      <WishNote about={about} className="basis-full px-3 pb-2 max-xs:px-2" />
     </Card>
   );
 }

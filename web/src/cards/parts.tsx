@@ -28,6 +28,27 @@ export function Remark({ label, children }: { label: string; children: ReactNode
   );
 }
 
+export interface UnusedTextProps {
+  /** Says why the text was not used. */
+  reason: string;
+  onDiscard: () => void;
+  /** What the person had written. */
+  children: ReactNode;
+}
+
+/** Keeps what a person has typed into a card that was then decided without it, for example on another device. */
+export function UnusedText({ reason, onDiscard, children }: UnusedTextProps) {
+  return (
+    <div role="status" className="grid justify-items-start gap-2 rounded-control bg-quiet px-3 py-2">
+      <p className="text-pretty">{reason} Du hattest geschrieben:</p>
+      {children}
+      <Button size="sm" onClick={onDiscard}>
+        Verwerfen
+      </Button>
+    </div>
+  );
+}
+
 export interface EditButtonProps {
   decision: Pick<Decision, 'reconsider' | 'isUnderWay'>;
   editing: boolean;

@@ -4,6 +4,7 @@ import { api } from '../../client/api/index.ts';
 import { draftKey, useDraft } from '../../client/draft.ts';
 import { selectAgent, useCardDisplay } from '../../client/selectors.ts';
 import { useAppStore } from '../../client/store.ts';
+import { cardKey, useIsSending } from '../../client/wishes/index.ts';
 import { Button } from '../../ui/controls/button.tsx';
 import { Input } from '../../ui/controls/field.tsx';
 import { isEnter } from '../../ui/keys.ts';
@@ -14,7 +15,7 @@ import { toastError } from '../../widgets/toast-error.ts';
 import { CardFrame, CollapsedCardRow, type MessageCardProps } from '../card-frame.tsx';
 import { CardTypeIcon } from '../card-type-icon.tsx';
 import { useOthersTurn } from '../others-turn.ts';
-import { CardTitle, Remark } from '../parts.tsx';
+import { CardTitle, Remark, UnusedText } from '../parts.tsx';
 import { useDecision } from '../use-decision.ts';
 import { ScreenSnippet } from './screen-snippet.tsx';
 
@@ -25,9 +26,12 @@ export function QuestionCard({ message, card }: MessageCardProps<'question'>) {
   const wording = useTasksWording();
   const othersTurn = useOthersTurn();
   const [unfolded, setUnfolded] = useState(false);
+  const [typed, setTyped] = useDraft(draftKey(message.id));
+  const isSending = useIsSending(cardKey(message.id));
 
   const open = card.status === 'open';
-  const folds = !open && density !== 'detailed';
+  const isUnused = !open && !isSending && !['', card.answer, card.instead].includes(typed.trim());
+  const folds = !open && !isUnused && density !== 'detailed';
   const icon = <CardTypeIcon type="question" quiet={!open} />;
   const badge = !open && (
     <ToneBadge tone={card.status === 'answered' ? 'done' : 'neutral'}>
@@ -63,6 +67,11 @@ export function QuestionCard({ message, card }: MessageCardProps<'question'>) {
         />
       ) : (
         card.answer && <Remark label="Antwort:">{card.answer}</Remark>
+      )}
+      {isUnused && (
+        <UnusedText reason="Die Rückfrage war schon erledigt." onDiscard={() => setTyped('')}>
+          <p className="whitespace-pre-wrap wrap-anywhere">{typed}</p>
+        </UnusedText>
       )}
     </CardFrame>
   );

@@ -4,8 +4,9 @@ import { containsMask } from '@norv/shared/mask';
 import type { Preview } from '@norv/shared/records/approval';
 import type { CardOf } from '@norv/shared/records/cards';
 import { useEffect } from 'react';
-import { Button, IconButton } from '../../ui/controls/button.tsx';
+import { IconButton } from '../../ui/controls/button.tsx';
 import { XIcon } from '../../ui/icons.ts';
+import { UnusedText } from '../parts.tsx';
 import { Fields } from './action-preview.tsx';
 import { ArgumentField, type ArgumentProps } from './argument-field.tsx';
 import { type ActionInput, listSeparator } from './edited-input.ts';
@@ -94,15 +95,9 @@ export function UnusedEdit({ messageId, card }: Pick<ActionInputEditorProps, 'me
   }, [isUsed, discard]);
   if (isUsed) return null;
   return (
-    <div role="status" className="grid justify-items-start gap-2 rounded-control bg-quiet px-3 py-2">
-      <p className="text-pretty">
-        Inzwischen wurde das ohne deine Änderungen entschieden. Du hattest geschrieben:
-      </p>
+    <UnusedText reason="Inzwischen wurde das ohne deine Änderungen entschieden." onDiscard={discard}>
       <Fields fields={missing.map(({ name, text }) => ({ name, value: text }))} />
-      <Button size="sm" onClick={discard}>
-        Verwerfen
-      </Button>
-    </div>
+    </UnusedText>
   );
 }
 

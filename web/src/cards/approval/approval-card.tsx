@@ -94,11 +94,7 @@ export function ApprovalCard({ message, card }: MessageCardProps<'approval'>) {
   const isAccess = asksForAccess(card);
 
   async function decide(choice: 'approve' | 'reject', call: () => Promise<unknown>): Promise<void> {
-    // The request fails when somebody else has decided first. Unfold the card, so that the error is visible beside
-    // that decision.
-    const isDecided = await decision.decide(call, choice);
-    if (isDecided) setTyped('');
-    setUnfolded(!isDecided);
+    if (await decision.decide(call, choice)) setTyped('');
   }
 
   function approve(scope: GrantScope): void {

@@ -40,14 +40,10 @@ interface Answer {
 /** The preview of a device's folder, with further data for creating a project there. */
 interface DeviceFolder {
   check: ProjectFolderCheck & { deviceId: string };
-  /** An archived project of this folder, which will be restored. */
-  earlier: Project | null;
   /** A project that has lost its folder on this machine or its device, and which will continue in this folder. */
   moving: Project | null;
   /** The folder's own `PROJECT.md` and `MEMORY.md`, if the first one is valid. */
   file: { header: ProjectHeader; text: string; briefing: string; memory: string | null } | null;
-  /** Whether this file came here with a copy of another project's folder. */
-  isCopy: boolean;
 }
 
 /** Creates a project on a folder of another device. */
@@ -61,9 +57,9 @@ export async function createProjectOnDevice(
   }
   const answer = await askAbout(projects, values.macFolder, values.deviceId);
   const found = judge(projects, answer);
-  const { check, earlier, moving, file, isCopy } = found;
+  const { check, moving } = found;
   const { path, deviceId } = check;
-  const id = earlier?.id ?? moving?.id ?? (isCopy ? null : file?.header.id) ?? newId('prj');
+  const id = check.existing?.id ?? newId('prj');
   const place: ProjectPlace = { id, path, location: 'external', deviceId };
   const header = writeDataHome(projects, place, values, found);
 
@@ -149,14 +145,13 @@ function judge(projects: Projects, { deviceId, deviceName, info, movedId, copied
   const file = parsed?.ok
     ? { header: parsed.header, text: parsed.raw, briefing: parsed.body, memory: info.memoryMd }
     : null;
-  const isCopy = file !== null && isElsewhere(projects, file.header);
   // An archived project may be the second one of a folder whose first project had to wait for this device.
   const moving =
     movableProject(projects, file?.header.id) ??
     orphanedProject(projects, info, deviceId) ??
     (movedId === null ? null : activeProject(projects, movedId));
-  const earlier = moving ? null : earlierDeviceProject(projects, info, deviceId);
-  const existing = moving ?? earlier ?? (isCopy ? null : file?.header);
+  const isCopy = file !== null && isElsewhere(projects, file.header);
+  const existing = moving ?? earlierDeviceProject(projects, info, deviceId) ?? (isCopy ? null : file?.header);
   const elsewhere = existing ? null : projectElsewhere(projects, path, deviceId, copiedId);
   return {
     check: {
@@ -168,10 +163,8 @@ function judge(projects: Projects, { deviceId, deviceName, info, movedId, copied
       existing: existing ? { id: existing.id ?? null, name: existing.name, moves: moving !== null } : null,
       ...(elsewhere && { elsewhere }),
     },
-    earlier,
     moving,
     file,
-    isCopy,
   };
 }
 

@@ -5,6 +5,8 @@ import type { ChunkMeta, MemoryScope } from '../types.ts';
 export interface RankedChunk {
   chunk: ChunkMeta;
   relevance: number;
+  /** Whether the chunk has nothing to do with the question, and is only nearer to it than others. */
+  isUnrelated?: boolean;
 }
 
 /** The rankings to combine, best first. An absent list was not searched. */
@@ -13,7 +15,7 @@ export type RankedLists = Partial<Record<MemorySearchReason, readonly RankedChun
 export interface FusedChunk {
   chunk: ChunkMeta;
   score: number;
-  /** The lists that hold the chunk. */
+  /** The lists that hold the chunk, except those in which it is unrelated. */
   reasons: MemorySearchReason[];
 }
 
@@ -43,7 +45,7 @@ export function fuse(
   }
   const members = REASONS.map((reason) => ({
     reason,
-    chunks: new Set(lists[reason]?.map(({ chunk }) => chunk)),
+    chunks: new Set(lists[reason]?.flatMap(({ chunk, isUnrelated }) => (isUnrelated ? [] : chunk))),
   }));
   return [...scored.values()]
     .map(({ chunk, score }) => ({

@@ -115,7 +115,7 @@ export class Search {
     return this.#bestByWords(scores.keyword, scores.lastSerial, this.#filter(options), 1).length > 0;
   }
 
-  #lists(query: QueryVector | null, words: WordScores, options: SearchOptions): RankedLists & Similar {
+  #lists(query: QueryVector | null, words: WordScores, options: SearchOptions): RankedLists {
     const { chunks, vectors } = this.#memory;
     const allowed = this.#filter(options);
     const nearest = query
@@ -126,13 +126,12 @@ export class Search {
       : [];
     const [best = 1, least = 0] = [nearest[0]?.cosine, nearest.at(-1)?.cosine];
     return {
-      similar: new Set(
-        nearest.flatMap(({ chunkId, cosine }) => (query && cosine >= query.threshold ? chunkId : [])),
-      ),
       vector: nearest.flatMap(({ chunkId, cosine }) => {
         const chunk = chunks.get(chunkId);
         // Also texts that have nothing to do with the question are similar to it to some degree.
-        return chunk ? [{ chunk, relevance: best > least ? (cosine - least) / (best - least) : 1 }] : [];
+        const relevance = best > least ? (cosine - least) / (best - least) : 1;
+        const isUnrelated = query !== null && cosine < query.threshold;
+        return chunk ? [{ chunk, relevance, isUnrelated }] : [];
       }),
       keyword: this.#bestByWords(words.keyword, words.lastSerial, allowed, LIST_MAX),
       substring: this.#bestByWords(words.substring, words.lastSerial, allowed, LIST_MAX),
@@ -165,19 +164,10 @@ export class Search {
     });
   }
 
-  #choose(
-    { similar, ...lists }: RankedLists & Similar,
-    question: string,
-    options: SearchOptions,
-  ): MemoryHit[] {
+  #choose(lists: RankedLists, question: string, options: SearchOptions): MemoryHit[] {
     const { mode = 'hybrid', scope, weights = this.#memory.weights } = options;
     const k = hitCount(options);
-    let fused = fuse(lists, mode === 'hybrid' ? weights : null, { scope, now: this.#engine.now() }).map(
-      (found) => ({
-        ...found,
-        reasons: found.reasons.filter((reason) => reason !== 'vector' || similar.has(found.chunk.id)),
-      }),
-    );
+    let fused = fuse(lists, mode === 'hybrid' ? weights : null, { scope, now: this.#engine.now() });
     if (options.relevantOnly) {
       fused = fused.filter(({ reasons }) => reasons.includes('keyword') || reasons.includes('vector'));
     }
@@ -253,14 +243,6 @@ interface WordScores {
 }
 
 const NO_WORDS: WordScores = { lastSerial: 0, durationMs: 0 };
-
-interface Similar {
-  /**
-   * The ids of the chunks that are similar to the question. The vector ranking also has the nearest of those that have
-   * nothing to do with it.
-   */
-  similar: ReadonlySet<string>;
-}
 
 interface FoundChunk extends FusedChunk {
   heading: string;

@@ -8,7 +8,7 @@ import type { ComputerManager } from './index.ts';
 import { PARTS_LABEL, partsLabel } from './mounts.ts';
 import { runArgs } from './run-args.ts';
 
-/** Whether the key's container is in use since before a folder was added, which it therefore does not show. */
+/** Whether the key's container does not show a folder, because it has been in use since before that was added. */
 export async function lacksFolder(manager: ComputerManager, key: string, folder: string): Promise<boolean> {
   if (!manager.keepsOldContainer(key)) return false;
   const name = containerName(key, manager.instance);

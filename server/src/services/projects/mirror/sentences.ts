@@ -188,7 +188,7 @@ export function keptText(device: string, { folder, paths }: NonNullable<SyncResu
 export function stillOpenText(paths: readonly string[], folder: string | null): string {
   const saved =
     folder === null ? '' : ` Hast du schon gespeichert, liegt seine Fassung noch 30 Tage in ${folder}.`;
-  return `Noch in einem Programm geöffnet: ${listed(paths)}. Was der Agent daran geändert hat, siehst du dort erst, wenn du neu öffnest. Tu das, bevor du speicherst oder etwas verschickst.${saved}`;
+  return `Noch in einem Programm geöffnet: ${listed(paths)}. Hat der Agent daran etwas geändert, siehst du es dort erst, wenn du neu öffnest. Tu das, bevor du speicherst oder etwas verschickst.${saved}`;
 }
 
 /** Says that the earlier content of files is gone. */

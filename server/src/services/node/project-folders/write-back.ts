@@ -140,8 +140,10 @@ async function carryOut(work: WriteBack, entry: WriteEntry): Promise<Outcome | n
     return 'written';
   }
   const current = await fileHash(folder, path);
-  const isExpected = expect === undefined || current === expect;
-  const isReplaced = current !== null && current !== sha256Hex(data);
+  // The person may have put the same file there meanwhile, such as one from the bin.
+  const isSame = current === sha256Hex(data);
+  const isExpected = expect === undefined || current === expect || isSame;
+  const isReplaced = current !== null && !isSame;
   if (isExpected && isReplaced && (await isOpenInOffice(target))) return 'open';
   const isReplaceable = isExpected && (!isReplaced || (await keepVersion(work, entry, current)));
   const isCurrent = () => hasHash(folder, path, current);

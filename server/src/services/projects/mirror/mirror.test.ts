@@ -412,6 +412,18 @@ test('deleted files come back, but not the earlier places of moved ones', async 
   ]);
 });
 
+test('a file that the person takes out of the bin while it comes back is no conflict', async () => {
+  const { sync, mirror, app, device } = mirrored({ 'a.jpg': 'photo' });
+  await sync();
+  rmSync(join(app, 'a.jpg'));
+  expect((await mirror.sync(ID)).error).toContain('1 Datei fehlt im Ordner auf MacBook');
+  device.beforeRequest = (request) => {
+    if (request === 'mirrorWrite') writeFiles(app, { 'a.jpg': 'photo' });
+  };
+  expect(await sync({ undoDeletes: true })).toMatchObject({ conflicts: [] });
+  expect(readdirSync(app)).toEqual(['a.jpg']);
+});
+
 test('a restored backup undoes nothing that the person has done since, and the agent’s waiting work arrives', async () => {
   const { app, engine, sync, inMirror, onDevice, differences, device } = mirrored({
     'angebot.txt': 'v0',

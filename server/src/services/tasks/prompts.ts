@@ -54,12 +54,10 @@ export const restartKeys = (taskId: string): string[] => [queuedPromptsKey(taskI
 /** The key of an external task's budget share, and of its place in the queue for the external budget. */
 export const externalHoldKey = (taskId: string): string => `task:${taskId}`;
 
-/**
- * Continues a run that was cut off. Its last mail, for example, may have gone out without an answer. Claude's command
- * line has told the model that the person rejected the call.
- */
-export const GO_ON_WHERE_CUT_OFF =
-  'Sieh nach, ob dein letzter Schritt noch getan wurde, und mach da weiter, wo du aufgehört hast. Was die Unterbrechung abgebrochen hat, hat niemand abgelehnt.';
+/** Claude's command line tells the model that the person has rejected each call that a stop cuts off. */
+export const NOT_REJECTED = 'Was die Unterbrechung abgebrochen hat, hat niemand abgelehnt.';
+/** Continues a run that was cut off. Its last mail, for example, may have gone out without an answer. */
+export const GO_ON_WHERE_CUT_OFF = `Sieh nach, ob dein letzter Schritt noch getan wurde, und mach da weiter, wo du aufgehört hast. ${NOT_REJECTED}`;
 
 const NO_PROMPT =
   'Du hast auf deinen Anteil an der Kostengrenze gewartet (norvd ist womöglich neu gestartet). Leg mit dem Auftrag los oder mach weiter, wo du aufgehört hast.';

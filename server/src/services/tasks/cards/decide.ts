@@ -9,7 +9,7 @@ import { OWNER_ID } from '@norv/shared/team/people';
 import { HttpError } from '#base/http-error.ts';
 import type { Engine } from '#engine/index.ts';
 import { changeCard } from '#services/announce.ts';
-import { addWaitingPrompt, isMarkedStopped } from '../prompts.ts';
+import { addWaitingPrompt, isMarkedStopped, NOT_REJECTED } from '../prompts.ts';
 import { masked } from '../status.ts';
 import type { Verdict } from '../types.ts';
 import { answerHeading, GO_ON } from './texts.ts';
@@ -112,6 +112,8 @@ export function deliver(
     return true;
   }
   if (taskId === null) return false;
+  // The decision continues a stopped task, whose other calls were cut off.
+  if (isStopped(store, taskId)) addWaitingPrompt(store, taskId, { from: 'norv', text: NOT_REJECTED });
   tasks.start(taskId, prompt, { card: messageId });
   return true;
 }
@@ -126,7 +128,10 @@ export function startUnlessStopped(
   text: string,
   messageId: string,
 ): void {
-  if (store.task(taskId)?.status === 'paused' || isMarkedStopped(store, taskId)) {
-    addWaitingPrompt(store, taskId, { from: 'norv', text, card: messageId });
-  } else tasks.start(taskId, text, { card: messageId });
+  if (isStopped(store, taskId)) addWaitingPrompt(store, taskId, { from: 'norv', text, card: messageId });
+  else tasks.start(taskId, text, { card: messageId });
+}
+
+function isStopped(store: Engine['store'], taskId: string): boolean {
+  return store.task(taskId)?.status === 'paused' || isMarkedStopped(store, taskId);
 }

@@ -8,6 +8,7 @@ import { DONE, NO_QUOTA } from '#engine/turn/testing.ts';
 import { abortedEnd, type RunEvent } from '#runtime/adapter.ts';
 import { updateBudgetSettings } from '#services/budget/settings.ts';
 import { SIGN_IN_TO_CLAUDE } from '#services/budget/texts.ts';
+import { answerQuestion } from '../cards/decide.ts';
 import { pauseTask } from '../control.ts';
 import { taskRunKey } from '../folders.ts';
 import type { RunContext } from '../state.ts';
@@ -343,6 +344,24 @@ test.each(ENDS)('the end of a run: $name', async (end) => {
   const isEnd = ['done', 'blocked', 'cancelled'].includes(end.task.status ?? '');
   expect(scene.ended).toEqual(isEnd ? [`${end.task.status} ${id}`] : []);
 });
+
+test.each<[string, (scene: Scene, id: string) => unknown]>([
+  ['the daemon', (scene, id) => setFlags(scene, id, { paused: true, pauseEnforced: true })],
+  ['a person', ({ engine }, id) => engine.tasks.pause(id)],
+])(
+  'after a run that %s has ended, an answer comes with a word about the calls that this cut off',
+  async (_by, stop) => {
+    const scene = taskScene();
+    const id = scene.create();
+    const { end } = await scene.harness(0);
+    const { id: question } = scene.ask(id);
+    stop(scene, id);
+    end(abortedEnd());
+    await scene.engine.tasks.idle();
+    answerQuestion(scene.engine, question, 'Das rote');
+    expect((await scene.harness(1)).input.prompt).toMatch(/hat niemand abgelehnt\..*Das rote/s);
+  },
+);
 
 test('a run without quota and without activity is repeated at most twice, with the same prompt', async () => {
   vi.spyOn(console, 'warn').mockImplementation(() => {});

@@ -23,6 +23,7 @@ import {
   externalHoldKey,
   isMarkedStopped,
   markPreparing,
+  NOT_REJECTED,
   promptsToKeep,
   queuedPrompts,
   queuePrompt,
@@ -112,6 +113,9 @@ export async function endRun(engine: TasksEngine, finished: FinishedRun): Promis
       if (wasCutOff && outcome.status !== 'done' && outcome.status !== 'cancelled') {
         const unread = context.news.allUnread().filter((text) => text !== PAUSE);
         for (const text of unread) addWaitingPrompt(store, taskId, { from: 'norv', text });
+      }
+      if (context.pauseEnforced && outcome.status === 'waiting') {
+        addWaitingPrompt(store, taskId, { from: 'norv', text: NOT_REJECTED });
       }
       writeOutcome(engine, run, outcome);
       // A person's pause has held back the messages behind this run. The run ended by itself, so nobody continues it.

@@ -6,6 +6,7 @@ import { formatBytes } from '../../client/format.ts';
 import { cx } from '../../ui/cx.ts';
 import { ChevronLeftIcon, ChevronRightIcon, DownloadIcon, ExternalLinkIcon, XIcon } from '../../ui/icons.ts';
 import { PICTURE_BUTTON, PictureDialog } from '../../widgets/picture-dialog.tsx';
+import { Picture } from './picture.tsx';
 
 /** The distance of a swipe that changes the picture, in pixels. */
 const SWIPE = 50;
@@ -148,13 +149,7 @@ function Strip({ images, index, onIndex }: Pick<ImageLightboxProps, 'images' | '
             place === index ? 'ring-2 ring-[white]' : 'opacity-50 hover:opacity-80',
           )}
         >
-          <img
-            src={api.attachmentUrl(image.id)}
-            alt=""
-            loading="lazy"
-            draggable={false}
-            className="size-full object-cover"
-          />
+          <Picture url={api.attachmentUrl(image.id)} className="size-full object-cover" />
         </button>
       ))}
     </div>

@@ -8,7 +8,7 @@ const GUARDED = 'data-click-guarded';
 
 export interface ClickGuardProps extends Omit<ComponentProps<'div'>, 'ref'> {
   ref?: RefObject<HTMLDivElement | null>;
-  /** A selector that narrows down the guarded `Button`s. Leave out buttons whose label changes constantly. */
+  /** A selector of the guarded buttons; every `Button` by default. Leave out buttons whose label changes constantly. */
   buttons?: string;
   /**
    * Also blocks the buttons when they move by themselves, for example because a card above them has grown. This measures

@@ -29,10 +29,10 @@ export function Remark({ label, children }: { label: string; children: ReactNode
 }
 
 export interface UnusedTextProps {
-  /** Says why the text was not used. */
+  /** The sentence that tells why the text was not used. */
   reason: string;
   onDiscard: () => void;
-  /** What the person had written. */
+  /** The text that the person had written. */
   children: ReactNode;
 }
 

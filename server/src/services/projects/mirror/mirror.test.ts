@@ -639,7 +639,7 @@ test('the next sync completes one that a lost connection or a restart interrupte
   expect(existsSync(join(engine.projects.deviceRoot, ID, '.pull/x-left'))).toBe(false);
 });
 
-test('what a person does after an interrupted sync is no change of an agent', async () => {
+test('a person’s moves and edits after an interrupted sync do not count as an agent’s', async () => {
   const { app, sync, mirror, device, onDevice, mirrorHas, differences } = mirrored({
     'dvorak/viola.pdf': 'v0',
     'leihliste.csv': 'v0',

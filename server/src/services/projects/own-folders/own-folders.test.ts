@@ -184,7 +184,7 @@ test('a chat is not told of what an editor stores in a hidden folder, unless it 
   expect(lines()).toEqual([expect.stringContaining(': .editor/open.2.json.')]);
 });
 
-test('what an agent changes in a document outlives that its person saves the earlier version over it', async () => {
+test('an agent’s version of an open document is kept when its person saves the earlier one over it', async () => {
   const { work, write, kept, lines } = ownFolder({ 'Patch.xlsx': 'v1', '.~lock.Patch.xlsx#': 'open' });
   await work(() => write('Patch.xlsx', 'by an agent'));
   write('Patch.xlsx', 'v1, saved again');

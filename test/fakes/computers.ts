@@ -175,6 +175,10 @@ export class FakeComputers implements Computers {
     return this.hasOldFolders;
   }
 
+  keepsOldContainer(): boolean {
+    return this.hasOldFolders;
+  }
+
   downloadsFolder(key: string): string {
     return `/work/${key}/Downloads`;
   }

@@ -155,6 +155,16 @@ describe('the place of a run', () => {
     expect([await lacks('/own/new'), await lacks('/own/later')]).toEqual([false, true]);
   });
 
+  it('of a run that belongs on the server leaves chats alone that wait there', async () => {
+    const { engine, agent, computer } = placing({ token: 'geheim' });
+    computer.location = 'mac';
+    computer.nodes.push((await (await nodeScene()).connect({ docker: true })).connection);
+    const closing = vi.spyOn(engine, 'closeIdleChats');
+    await place(engine, agent, { serverOnly: true });
+    await place(engine, agent, { serverOnly: true });
+    expect(closing).not.toHaveBeenCalled();
+  });
+
   it('in a shared round masks only values that are not personal', async () => {
     const { engine, agent, leases } = placing({ token: 'geheim' });
     const member = engine.store.addUser('Mia');

@@ -63,7 +63,8 @@ export async function runLocation(
 
   // Chats that wait for a next message may keep the computer away from the machine on which this run belongs, or keep a
   // container that lacks the folder of a new project.
-  if (computer.isHeld(key, wish.machine)) await engine.closeIdleChats(agent.id);
+  const isElsewhere = !wish.serverOnly && computer.isHeld(key, wish.machine);
+  if (isElsewhere || computer.keepsOldContainer(key)) await engine.closeIdleChats(agent.id);
   // Claude's login stays with the daemon, so Claude can't work on a node that doesn't forward its requests.
   const oldNode =
     inContainer && usesMainRuntime(engine, agent.harness)

@@ -397,14 +397,15 @@ export class ComputerDispatcher {
     return this.#neededNode(key, machine)?.connection.deviceId ?? null;
   }
 
-  /**
-   * Whether the key's next run belongs on another machine, or in a newer container with a new project's folder, but the
-   * computer stays as it is while it is in use.
-   */
+  /** Whether the key's next run belongs on another machine, but the computer stays where it is in use. */
   isHeld(key: string, machine?: string | null): boolean {
     const needed = this.#neededNode(key, machine);
-    const isElsewhere = needed !== undefined && needed !== this.#nextNode(key, machine);
-    return isElsewhere || this.#holder(key).keepsOldContainer(key);
+    return needed !== undefined && needed !== this.#nextNode(key, machine);
+  }
+
+  /** Whether the key's container lacks changes, such as a new project's folder, only because it is in use. */
+  keepsOldContainer(key: string): boolean {
+    return this.#holder(key).keepsOldContainer(key);
   }
 
   /**

@@ -92,7 +92,7 @@ export interface MirrorStatus {
   syncedAt: Timestamp | null;
   /** The number of agents' changes that haven't reached the device yet. */
   pending: number;
-  /** The number of `pending` changes that will still be copied. The device has refused the others. */
+  /** The number of `pending` changes that will still be copied, with a moved file as one. The device has refused the others. */
   waiting: number;
   /** The files that were changed on both sides, while an agent's version lies beside them. */
   conflicts: string[];

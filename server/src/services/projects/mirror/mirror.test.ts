@@ -616,10 +616,14 @@ PATH='${process.env.PATH}' exec git "$@"`,
 });
 
 test('the next sync completes one that a lost connection or a restart interrupted', async () => {
-  const { engine, sync, mirror, device, inMirror, app, differences } = mirrored({ 'a.txt': 'v0' });
+  const { engine, sync, mirror, device, inMirror, app, differences } = mirrored({
+    'a.txt': 'v0',
+    'b.txt': 'moved',
+  });
   await sync();
   const large = 'x'.repeat(20 * 1024 * 1024);
   writeFiles(inMirror, { '1.txt': large, '2.txt': `${large}2`, 'a.txt': 'agent' });
+  renameSync(join(inMirror, 'b.txt'), join(inMirror, 'c.txt'));
   let writes = 0;
   device.beforeRequest = (request) => {
     if (request === 'mirrorWrite' && ++writes === 2) device.closed = true;
@@ -629,12 +633,12 @@ test('the next sync completes one that a lost connection or a restart interrupte
 
   expect(await mirror.sync(ID)).toMatchObject({ offline: true });
   expect(await mirror.afterRun(ID)).toBe(
-    'MacBook ist offline — 2 Dateien warten und gehen beim nächsten Verbinden zurück.',
+    'MacBook ist offline — 3 Dateien warten und gehen beim nächsten Verbinden zurück.',
   );
   device.closed = false;
   mkdirSync(join(engine.projects.deviceRoot, ID, '.pull/x-left'), { recursive: true });
   const afterRestart = new Mirror(engine);
-  expect(await afterRestart.afterRun(ID)).toContain('2 Dateien in MacBook zurückgeschrieben · ');
+  expect(await afterRestart.afterRun(ID)).toContain('3 Dateien in MacBook zurückgeschrieben · ');
   expect(differences()).toBe('');
   expect(existsSync(join(engine.projects.deviceRoot, ID, '.pull/x-left'))).toBe(false);
 });

@@ -234,7 +234,11 @@ export async function syncWithDevice(
     rejectedCount: refused.size,
     conflicts: openConflicts([...state.conflicts, ...result.conflicts], after.files).slice(-LISTED_PATHS_MAX),
     pending: pending.length,
-    waiting: pending.filter((path) => !rejected.has(path)).length,
+    waiting: countWaiting(
+      pending.filter((path) => !rejected.has(path)),
+      listed,
+      base,
+    ),
   };
 }
 
@@ -251,12 +255,19 @@ export async function withPending(
   const rejected = new Set(state.rejected);
   const pending = changedPaths(files, state.base);
   const changed = pending.filter((path) => !rejected.has(path));
-  const counted = { ...state, pending: pending.length, waiting: changed.length };
+  const waiting = countWaiting(changed, files, state.base);
+  const counted = { ...state, pending: pending.length, waiting };
   if (places.mode !== 'full' || !state.git) return counted;
   const commit = await commitWaiting(places, state.git.head, files, changed).catch(() => null);
   // Before a sync fails, all changes may have arrived.
   const earlier = changed.length > 0 ? state.waitingCommit : null;
   return { ...counted, waitingCommit: commit ?? earlier };
+}
+
+/** Counts changed files, with a moved one only once. */
+function countWaiting(changed: readonly string[], files: FileList, baseline: Map<string, string>): number {
+  const moved = movedFiles(baseline, files);
+  return changed.filter((path) => !moved.has(path)).length;
 }
 
 /** Returns the files beside which an agent's version still lies on the device. */

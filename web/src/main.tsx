@@ -2,6 +2,7 @@ import './styles.css';
 import { useCallback, useState } from 'react';
 import { createRoot, type Root } from 'react-dom/client';
 import { preloadChats } from './chat/list/chats-screen.tsx';
+import { aborted } from './client/aborted.ts';
 import { onServerEvent } from './client/events/dispatch.ts';
 import { fetchOnce } from './client/loading/early-answers.ts';
 import { allLoaded } from './client/loading/pending-requests.ts';
@@ -90,8 +91,7 @@ function Application() {
 async function mustPair(): Promise<boolean> {
   try {
     const signal = AbortSignal.timeout(ANSWER_TIMEOUT_MS);
-    const late = new Promise<never>((_, reject) => signal.addEventListener('abort', reject));
-    const response = await Promise.race([fetchOnce('/api/devices/me', { signal }), late]);
+    const response = await Promise.race([fetchOnce('/api/devices/me', { signal }), aborted(signal)]);
     // An answer that nobody reads is broken off by the signal, and stands among the failed requests.
     await response.text();
     return response.status === 401;

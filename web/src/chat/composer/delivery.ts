@@ -1,5 +1,6 @@
 import type { Message } from '@norv/shared/records/message';
 import type { WishMark } from '@norv/shared/wishes';
+import { aborted } from '../../client/aborted.ts';
 import { api } from '../../client/api/index.ts';
 import { dispatchServerEvent, onServerEvent } from '../../client/events/dispatch.ts';
 import { getAppState, subscribeAppState } from '../../client/store.ts';
@@ -51,11 +52,8 @@ export async function deliverMessage(message: Message, delivery: Delivery): Prom
     },
     (mark, signal) => send(message, mark, signal),
   );
-  const end = new Promise<never>((_, reject) => {
-    ended.addEventListener('abort', () => reject(ended.reason));
-  });
   try {
-    const stored = await Promise.race([found, answered, end]);
+    const stored = await Promise.race([found, answered, aborted(ended)]);
     arrived();
     addToList(stored);
     return stored;

@@ -1,4 +1,5 @@
 import { LATE_ATTEMPT, NO_ANSWER_STATUS, type WishMark } from '@norv/shared/wishes';
+import { aborted } from '../aborted.ts';
 import { askDaemon, dropDeadConnections } from '../dead-connections.ts';
 import { NO_ANSWER, RequestError, withData } from '../http.ts';
 import { limited } from '../limited.ts';
@@ -119,10 +120,6 @@ export async function untilUploaded<T>(
     if (next !== isWaiting) onWaiting(next);
     isWaiting = next;
   };
-  const ended = new Promise<never>((_, reject) => {
-    signal.addEventListener('abort', () => reject(signal.reason));
-  });
-  ended.catch(() => {});
   for (let shortestMs = FIRST_UPLOAD_MS; ; shortestMs *= 2) {
     signal.throwIfAborted();
     let begun: { ms: number; reconnects: number } | undefined;
@@ -139,7 +136,7 @@ export async function untilUploaded<T>(
       return send(AbortSignal.any([signal, broken.signal]));
     };
     try {
-      return await Promise.race([ended, inTurn(upload)]);
+      return await Promise.race([aborted(signal), inTurn(upload)]);
     } catch (error) {
       signal.throwIfAborted();
       if (!isMissingAnswer(error) && !broken.signal.aborted) throw error;

@@ -1,5 +1,6 @@
 import { fields } from '@norv/shared/json';
 import type { Connection, OAuthDeviceStart } from '@norv/shared/records/apps';
+import { aborted } from '../../../client/aborted.ts';
 import { api } from '../../../client/api/index.ts';
 import { RequestError } from '../../../client/http.ts';
 import { isHttpUrl } from '../../../widgets/links.ts';
@@ -201,12 +202,6 @@ function showCode(popup: Window, { userCode, verificationUri }: OAuthDeviceStart
 /** Copies with the popup's own clipboard, because only the focused window may write to it. */
 async function copyCode(popup: Window, code: string): Promise<void> {
   await popup.navigator.clipboard?.writeText(code).catch(() => {});
-}
-
-function aborted(signal: AbortSignal | undefined): Promise<never> {
-  return new Promise((_, reject) => {
-    signal?.addEventListener('abort', () => reject(signal.reason), { once: true });
-  });
 }
 
 function sleep(ms: number, signal?: AbortSignal): Promise<void> {

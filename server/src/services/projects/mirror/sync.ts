@@ -266,6 +266,8 @@ export async function withPending(
 
 /** Counts changed files, with a moved one only once. */
 function countWaiting(changed: readonly string[], files: FileList, baseline: Map<string, string>): number {
+  // Most syncs leave nothing waiting, and the comparison of a large folder takes some milliseconds.
+  if (changed.length === 0) return 0;
   const moved = movedFiles(baseline, files);
   return changed.filter((path) => !moved.has(path)).length;
 }

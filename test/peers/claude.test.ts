@@ -333,7 +333,7 @@ describe.runIf(hasSandbox())('the real Claude command line', () => {
       what: 'one that had met an overloaded model',
       replies: [{ text: 'Gern.' }, { refuse: 'overload' }, { refuse: 'overload' }],
       said: ['Hallo', 'Gift', 'Und?'],
-      answers: ['Gern.', 'Overloaded', 'Invalid request'],
+      answers: ['Gern.', 'das Modell ist überlastet', 'Invalid request'],
       failures: 3,
     },
     {

@@ -58,6 +58,8 @@ export interface WorkingRun {
   taskId: string | null;
 }
 
+type FolderPlace = Pick<ProjectPlace, 'id' | 'path'>;
+
 interface FolderState {
   /** The runs that may have changed the folder since the last refresh. */
   runs: WorkingRun[];
@@ -129,6 +131,7 @@ export class OwnFolders {
     for (const id of await readdir(this.#home).catch(() => [])) {
       if (ids.includes(id)) continue;
       this.#copies.delete(id);
+      this.#drafts.delete(id);
       this.#states.delete(id);
       await rm(join(this.#home, id), { recursive: true, force: true });
       skipDuringOutage(() => this.#engine.store.deleteSetting(stateKey(id)));
@@ -204,11 +207,9 @@ export class OwnFolders {
     const { daemonOptions, store } = this.#engine;
     const refresh = async () => {
       this.#working.get(endedRun)?.delete(projectId);
-      const place = this.#places().find(({ id }) => id === projectId);
-      if (!place) {
-        this.#drafts.delete(projectId);
-        return;
-      }
+      // A run may go on after a person has archived its project.
+      const place = this.#places().find(({ id }) => id === projectId) ?? this.#lastPlace(projectId);
+      if (!place) return;
       const copies = this.#copiesOf(place);
       const found = await copies.list();
       if (!found) return;
@@ -231,7 +232,13 @@ export class OwnFolders {
     return this.#queues.run(projectId, refresh).catch(warn);
   }
 
-  #copiesOf({ id, path }: ProjectPlace): FolderCopies {
+  /** Where the folder of a project was that has been archived since its last refresh. */
+  #lastPlace(id: string): FolderPlace | null {
+    const copies = this.#copies.get(id);
+    return copies ? { id, path: copies.folder } : null;
+  }
+
+  #copiesOf({ id, path }: FolderPlace): FolderCopies {
     const known = this.#copies.get(id);
     // A person may have chosen the folder again after moving it.
     if (known?.folder === path) return known;
@@ -241,7 +248,7 @@ export class OwnFolders {
   }
 
   /** The copies that were made beside runs. After a kill, those of the interrupted runs are still on the disk. */
-  #draftsOf({ id, path }: ProjectPlace): FolderCopies {
+  #draftsOf({ id, path }: FolderPlace): FolderCopies {
     return this.#drafts.get(id) ?? new FolderCopies(path, join(this.#home, id, DRAFTS_DIR));
   }
 
@@ -251,7 +258,7 @@ export class OwnFolders {
    * project gets no names of files in it.
    */
   #tell(
-    place: ProjectPlace,
+    place: FolderPlace,
     runs: readonly WorkingRun[],
     folder: string,
     { kept, removed, waiting, lost, open }: Replaced,

@@ -339,14 +339,16 @@ test('what an agent creates for a moment leaves half of the room to people', asy
   expect(kept()).toEqual({});
 });
 
-test('the copying ends with the last run, also if its project was archived meanwhile', async () => {
+test('if a project is archived during its last run, the run loses nothing and the copying ends', async () => {
   vi.useFakeTimers({ toFake: ['setTimeout'] });
   onTestFinished(() => void vi.useRealTimers());
-  const { engine, newRun, copiesHome } = ownFolder({ 'a.txt': 'a' });
+  const { engine, newRun, write, kept, lines, copiesHome } = ownFolder({ 'a.txt': 'a' });
   const run = newRun();
   await engine.ownFolders.beforeRun(run, ID);
+  write('a.txt', 'by an agent');
   await engine.projects.archive(ID);
   await engine.ownFolders.afterRun(run.runId);
+  expect([kept(), lines()]).toEqual([{ 'a.txt': 'a' }, [expect.stringContaining(': a.txt.')]]);
   await engine.ownFolders.refreshAll();
   await nextCopies(engine);
   expect(existsSync(copiesHome)).toBe(false);

@@ -585,6 +585,38 @@ test('an instruction below a live page is carried out once, also if the page end
   expect(await sent()).toHaveLength(1);
 });
 
+test('an entry on a live page that was called unsaved does not arrive later, beside its repetition', async () => {
+  const { chat } = await norvd.hire('Mila');
+  const content = `<title>Protokolle</title><button>Speichern</button><script>
+document.querySelector('button').onclick = () =>
+  norv.set('list', [...(norv.data('list') ?? []), { id: 'hand-' + Date.now() }]).catch(() => {});
+norv.subscribe('list', (list) => { document.querySelector('button').title = (list ?? []).length; });
+</script>`;
+  const input = { title: 'Protokolle', kind: 'html', live: true, content };
+  const schema = { datasets: { list: { writable: 'user' } } };
+  await norvd.say(chat, ownToolStep('artifact', { ...input, schema }));
+  await norvd.atRest();
+  const { page, line } = await openChat(chat);
+  await page.getByRole('button', { name: 'Protokolle' }).first().click();
+  const frame = page.getByRole('dialog', { name: 'Artefakt' }).frameLocator('iframe');
+  const save = frame.getByRole('button', { name: 'Speichern' });
+  await save.click();
+  await frame.getByTitle('1', { exact: true }).waitFor();
+  // The time for one save passes faster.
+  await page.evaluate(() => {
+    const timeout = AbortSignal.timeout.bind(AbortSignal);
+    AbortSignal.timeout = (ms) => timeout(ms === 25_000 ? 1000 : ms);
+  });
+  line.set('held');
+  await save.click();
+  await frame.getByText('Letzte Eingabe nicht gespeichert').waitFor();
+  line.set('up');
+  await save.click();
+  // The line disappears with the answer to the second attempt.
+  await frame.getByText('Letzte Eingabe nicht gespeichert').waitFor({ state: 'detached' });
+  expect(await save.getAttribute('title')).toBe('2');
+});
+
 test('who begins a conversation without a line can write in it once the line is back', async () => {
   const { chat } = await norvd.hire('Vroni');
   const { page, line } = await openChat(chat);

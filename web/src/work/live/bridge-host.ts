@@ -30,6 +30,7 @@ import { appBound, hasAppSource, namesInPage, presentName } from '@norv/shared/l
 import type { ArtifactMember } from '@norv/shared/records/artifact';
 import type { LiveActivity, LiveDataset, LiveKeptDataset, LiveTriggerState } from '@norv/shared/records/live';
 import { api } from '../../client/api/index.ts';
+import { askDaemon } from '../../client/dead-connections.ts';
 import { type Confirmation, PAGE_REQUESTS, type RequestScope, type ShownPage } from './page-requests.ts';
 import { PageSaves } from './page-saves.ts';
 
@@ -570,7 +571,10 @@ export class BridgeHost {
       gesture,
       save: (name, value, rev) =>
         this.#saves.save(name, value, rev, {
-          write: (next, onRev, signal) => {
+          write: async (next, onRev, signal) => {
+            // A connection that stands still could deliver the value after the page has called it unsaved. The person
+            // enters it again by then, and the page gives it another id.
+            await askDaemon(signal);
             // A newer version does not refuse what was typed here: the revision protects the data of others.
             const write = { value: next, origin: 'page', rev: onRev, gesture } as const;
             return api.writeDataset(artifact.id, name, write, signal);

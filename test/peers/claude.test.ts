@@ -349,8 +349,9 @@ describe.runIf(hasSandbox())('the real Claude command line', () => {
       const { sandbox, daemon, newAgent, ask } = await start();
       const { agent, chat } = await newAgent('Ada');
       const isRefused = ({ body }: ModelRequest) => JSON.stringify(body.messages).includes('Gift');
+      const first = [...replies];
       sandbox.script = (request) =>
-        replies.shift() ?? (isRefused(request) ? { refuse: 'request' } : { text: 'Gern.' });
+        first.shift() ?? (isRefused(request) ? { refuse: 'request' } : { text: 'Gern.' });
       for (const [nr, text] of said.entries()) expect((await ask(chat, text))?.text).toContain(answers[nr]);
       await daemon.api('PATCH', `/api/agents/${agent.id}`, { chatModel: 'opus' });
       expect((await ask(chat, 'Wie spät ist es?'))?.text).toBe('Gern.');

@@ -525,6 +525,38 @@ test('a message that waits is sent once, by another window if its own is closed'
   expect(posts.filter((request) => request.method() === 'POST')).toHaveLength(1);
 });
 
+test('a message that waits stays in its window, although that was hidden for long', async () => {
+  const { chat } = await norvd.hire('Clemens');
+  const { page, line } = await openChat(chat);
+  const second = await page.context().newPage();
+  await second.goto(page.url());
+  await field(second).waitFor();
+  line.set('down');
+  const write = async (window: Page, text: string) => {
+    await field(window).fill(text);
+    await field(window).press('Enter');
+    await window.getByText(WAITS).waitFor();
+  };
+  await write(page, 'Bestell zehn Stühle');
+  // Browsers slow down the timers of hidden pages, whose last sign is then old.
+  await page.evaluate(() => {
+    for (let id = Number(setTimeout(() => {})); id > 0; id--) clearTimeout(id);
+  });
+  await second.evaluate(() => {
+    const signs = Object.keys(localStorage).filter((key) => key.startsWith('norv.window.'));
+    for (const key of signs) localStorage.setItem(key, String(Date.now() - 60_000));
+    window.dispatchEvent(new Event('focus'));
+  });
+  await write(second, 'Und einen Tisch');
+  const shown = (window: Page) => window.getByText('Bestell zehn Stühle', { exact: true }).count();
+  expect([await shown(page), await shown(second)]).toEqual([1, 0]);
+  line.set('up');
+  await page.evaluate(() => window.dispatchEvent(new Event('online')));
+  await expect
+    .poll(async () => (await norvd.sent(chat)).map(({ text }) => text))
+    .toEqual(['Bestell zehn Stühle', 'Und einen Tisch']);
+});
+
 test('a correction follows what waited in a page that crashed', async () => {
   const { chat } = await norvd.hire('Carla');
   const { page, line } = await openChat(chat);
@@ -673,7 +705,7 @@ test('who has left the chat reads that a message was too old to be sent', async 
   await page.route(SEND, (route) => (route.request().method() === 'POST' ? route.abort() : route.continue()));
   await field(page).fill('Sag Weber ab');
   await field(page).press('Enter');
-  await page.getByText(WAITS).waitFor();
+  await page.getByText('Dauert es länger als zwei Stunden, sende sie dann noch einmal.').waitFor();
   await page.goto(`${norvd.url}/#/chats/${other.id}`);
   await page.getByText(WAITS).waitFor({ state: 'detached' });
   await page.clock.fastForward('03:00:00');

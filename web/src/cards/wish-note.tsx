@@ -5,8 +5,11 @@ import { cx } from '../ui/cx.ts';
 /** A closed page sends nothing until Norvd is opened again. */
 const KEEP_OPEN = 'Lass die Seite so lange offen.';
 
+/** The beginning of the sentences about what is too old to be sent (`WISH_MAX_AGE_MS`). */
+const TOO_LONG = 'Dauert es länger als zwei Stunden,';
+
 /** Says that a message waits for the connection. */
-export const MESSAGE_WAITS = `Keine Antwort von norvd. Deine Nachricht geht raus, sobald die Verbindung wieder steht. ${KEEP_OPEN}`;
+export const MESSAGE_WAITS = `Keine Antwort von norvd. Deine Nachricht geht raus, sobald die Verbindung wieder steht. ${KEEP_OPEN} ${TOO_LONG} sende sie dann noch einmal.`;
 
 /** Says that a message waits for its files. */
 export const MESSAGE_UPLOADS = `Deine Nachricht geht raus, sobald alles hochgeladen ist. ${KEEP_OPEN}`;
@@ -51,5 +54,5 @@ function waitingText(name: WishName): string {
   const change = CHANGES[name];
   if (change) return `${change}, sobald norvd antwortet … ${KEEP_OPEN}`;
   if (name === 'Nachricht') return MESSAGE_WAITS;
-  return `Keine Antwort von norvd. Deine ${name} wird wiederholt, bis sie ankommt. Umentscheiden geht nur bis dahin. ${KEEP_OPEN}`;
+  return `Keine Antwort von norvd. Deine ${name} wird wiederholt, bis sie ankommt. Umentscheiden geht nur bis dahin. ${KEEP_OPEN} ${TOO_LONG} entscheide dann noch einmal.`;
 }

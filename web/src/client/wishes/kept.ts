@@ -15,8 +15,10 @@ import type { Turn } from './order.ts';
 const ENTRY = 'norv.kept.';
 const WINDOW = 'norv.window.';
 const SIGN_MS = 5000;
-/** Browsers slow down the timers of hidden pages, which then may lose their entries to a visible one. */
+/** Some browsers stop hidden pages, which then lose their entries to a visible one. */
 const GONE_MS = 15_000;
+/** How long a window has to answer the sign of another one. */
+const ANSWER_MS = 1000;
 /** Longer than any hidden page goes without a sign. A closed window has none, and so counts as gone at once. */
 const SURELY_GONE_MS = 24 * 3_600_000;
 
@@ -167,10 +169,13 @@ function remove(key: string): void {
   changed();
 }
 
+/**
+ * Gives a sign, and takes over what is left once the other windows have answered it. Their own signs may be old after a
+ * sleep, or because browsers slow down the timers of hidden pages.
+ */
 function giveSign(): void {
-  if (own.size === 0) return;
   writeStorage(WINDOW + OWN, String(Date.now()));
-  takeOver();
+  setTimeout(takeOver, ANSWER_MS);
   changed();
 }
 
@@ -249,9 +254,12 @@ if (typeof window !== 'undefined') {
     if (own.size > 0) signs ??= setInterval(giveSign, SIGN_MS);
     giveSign();
   });
-  window.addEventListener('focus', takeOver);
+  window.addEventListener('focus', giveSign);
   window.addEventListener('storage', ({ key, newValue }) => {
-    if (key?.startsWith(WINDOW) && newValue === null) takeOver();
+    if (key?.startsWith(WINDOW) && newValue === null) giveSign();
+    // The events of hidden pages arrive in time, unlike their timers.
+    const isSilent = own.size > 0 && Date.now() - Number(readStoredJson(WINDOW + OWN)) > SIGN_MS;
+    if (isSilent) writeStorage(WINDOW + OWN, String(Date.now()));
     if (key?.startsWith(ENTRY)) changed();
   });
 }

@@ -242,6 +242,17 @@ test.each<[input: ActionInput, typed: Record<string, string>, unchanged: string]
   expect(unchangedBeside(original, input, { kind: 'fields', fields: [] })).toBe(unchanged);
 });
 
+test.each<[subject: string, body: string, edit: Record<string, string>, unchanged: string]>([
+  ['Probe heute, 17 Uhr', 'Am 9. Mai um 17 Uhr', { body: 'Am 9. Mai um 18 Uhr' }, 'Betreff 17 Uhr'],
+  ['2. Oktober', 'Ist der 2. Oktober frei?', { subject: '3. Oktober' }, 'Text 2. Oktober'],
+  ['Probe am 9. Mai', 'Um 17 Uhr, für 480 €', { body: 'Um 18 Uhr, für 480 €' }, ''],
+  ['Über 480 €', 'Für 480 €', { subject: 'Über 580 €', body: 'Für 580 €' }, ''],
+])('of the mail "%s: %s", edited as %j, "%s" contradicts the change', (subject, body, edit, unchanged) => {
+  const original = { to: 'a@x.de', subject, body };
+  const preview = { kind: 'mail' as const, to: ['a@x.de'], subject, text: body };
+  expect(unchangedBeside(original, { ...original, ...edit }, preview)).toBe(unchanged);
+});
+
 test('of many unchanged numbers, a card names only the first', () => {
   const values = Object.fromEntries(Array.from({ length: 10 }, (_, at) => [`wert_${at}`, at]));
   const unchanged = unchangedBeside(values, { ...values, wert_0: 95 }, { kind: 'fields', fields: [] });

@@ -6,6 +6,7 @@
 import { canBeMoney, readAmount } from '@norv/shared/amounts';
 import {
   type ArgumentKind,
+  argumentLabel,
   isoMoment,
   isRows,
   mainMember,
@@ -158,6 +159,8 @@ const UNCHANGED_MAX = 8;
  * "Summe 357 €". Any of them may depend on the change, and only people can know. Empty if there are none.
  */
 export function unchangedBeside(original: ActionInput, input: ActionInput, preview: Preview): string {
+  if (preview.kind === 'mail') return replacedElsewhere(original, input);
+  if (preview.kind !== 'fields') return '';
   // The same units for both, because the currency beside a number could also be that of one that was added.
   const unit = (name: string) => unitOf(preview, original, name);
   const quantities = quantitiesIn(withoutCommonRows(original, input), unit);
@@ -176,6 +179,25 @@ export function unchangedBeside(original: ActionInput, input: ActionInput, previ
     unchanged.slice(0, UNCHANGED_MAX).join(', ') +
     (more > 0 ? ` und ${counted(more, 'weitere Angabe', 'weitere Angaben')}` : '')
   );
+}
+
+/**
+ * Names the sums, days and times that a person has replaced in the subject or the text of a mail but not in the other,
+ * such as "Betreff 12. Mai". What else a mail says does not depend on the change.
+ */
+function replacedElsewhere(original: ActionInput, input: ActionInput): string {
+  const names = Object.keys(original).filter((name) => ['subject', 'body'].includes(mailRole(name) ?? ''));
+  const foundIn = (mail: ActionInput, name: string) => new Set(String(mail[name]).match(IN_TEXT));
+  const replaced = new Set<string>();
+  for (const name of names) {
+    const kept = foundIn(input, name);
+    for (const found of foundIn(original, name)) if (!kept.has(found)) replaced.add(found);
+  }
+  return names
+    .flatMap((name) => [...foundIn(input, name)].map((found) => ({ label: argumentLabel(name), found })))
+    .filter(({ found }) => replaced.has(found))
+    .map(({ label, found }) => `${label} ${found}`)
+    .join(', ');
 }
 
 /** Leaves out the entries of changed lists that another version has, too. Payments do not depend on each other. */

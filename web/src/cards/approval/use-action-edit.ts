@@ -40,9 +40,7 @@ export function useActionEdit(messageId: string, { input, preview }: CardOf<'app
   return useMemo(() => {
     const typed = textsIn(parseJson(draft));
     const read = editedInput(input, typed, preview);
-    // The fields of a mail do not depend on each other.
-    const unchanged = preview.kind === 'fields' ? unchangedBeside(input, read.input, preview) : '';
-    const edited = { ...read, unchanged };
+    const edited = { ...read, unchanged: unchangedBeside(input, read.input, preview) };
     const isMissing = (name: string) =>
       name in edited.problems || JSON.stringify(edited.input[name]) !== JSON.stringify(input[name]);
     return {

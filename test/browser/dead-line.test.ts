@@ -637,7 +637,7 @@ norv.subscribe('list', (list) => { document.querySelector('button').title = (lis
   // The time for one save passes faster.
   await page.evaluate(() => {
     const timeout = AbortSignal.timeout.bind(AbortSignal);
-    AbortSignal.timeout = (ms) => timeout(ms === 25_000 ? 1000 : ms);
+    AbortSignal.timeout = (ms) => timeout(ms === 25_000 ? 3000 : ms);
   });
   line.set('held');
   await save.click();
@@ -647,6 +647,12 @@ norv.subscribe('list', (list) => { document.querySelector('button').title = (lis
   // The line disappears with the answer to the second attempt.
   await frame.getByText('Letzte Eingabe nicht gespeichert').waitFor({ state: 'detached' });
   expect(await save.getAttribute('title')).toBe('2');
+
+  // Nothing on the screen shows the page any more when the time for this save is over.
+  line.set('lost');
+  await save.click();
+  await page.getByRole('dialog', { name: 'Artefakt' }).getByRole('button', { name: 'Schließen' }).click();
+  await page.getByText('Die letzte Eingabe in „Protokolle“ kam vielleicht nicht an').waitFor();
 });
 
 test('who begins a conversation without a line can write in it once the line is back', async () => {

@@ -80,7 +80,7 @@ const EMPTY: BridgeState = {
 export class BridgeHost {
   #state = EMPTY;
   readonly #listeners = new Set<() => void>();
-  readonly #onProblem: (message: string) => void;
+  readonly #onProblem: (message: string, closedPage?: string) => void;
 
   /** The page that the viewer wants to show. */
   #page: ShownPage | null = null;
@@ -109,8 +109,11 @@ export class BridgeHost {
   #isFailing = false;
   #retry: ReturnType<typeof setTimeout> | undefined;
 
-  /** `onProblem` receives German sentences about data that could not be loaded or sent. */
-  constructor(onProblem: (message: string) => void) {
+  /**
+   * `onProblem` receives German sentences about data that could not be loaded or sent. With the title `closedPage`, the
+   * problem is about an input in a page that its person has closed meanwhile.
+   */
+  constructor(onProblem: (message: string, closedPage?: string) => void) {
     this.#onProblem = onProblem;
     window.addEventListener('message', this.#onWindowMessage);
     window.addEventListener('keydown', this.#onKeyDown);
@@ -289,7 +292,7 @@ export class BridgeHost {
     try {
       await api.artifactAction(artifact.id, item.name, item.args, item.version, true);
     } catch (error) {
-      this.#onProblem(errorText(error));
+      this.#tellOfInput({ artifact }, errorText(error));
       // Pages empty their fields after a request, so its arguments exist only here. A repeated request counts once.
       if (this.#page?.artifact.id === artifact.id) {
         this.#change({ confirmations: [...this.#state.confirmations, item] });
@@ -551,8 +554,13 @@ export class BridgeHost {
       reply({ ok: false, error: reason });
       // Many pages don't show why a button started nothing, or that an entry was not saved.
       const isTold = type === 'action' || type === 'set';
-      if (isTold && scope.gesture) this.#onProblem(reason);
+      if (isTold && scope.gesture) this.#tellOfInput(page, reason);
     }
+  }
+
+  #tellOfInput({ artifact }: Pick<ShownPage, 'artifact'>, reason: string): void {
+    if (this.#page) this.#onProblem(reason);
+    else this.#onProblem(reason, artifact.title);
   }
 
   #requestScope(page: ShownPage): RequestScope {

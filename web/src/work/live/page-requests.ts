@@ -11,7 +11,7 @@ import { api } from '../../client/api/index.ts';
 const INSTRUCTION_MAX_CHARS = 2000;
 
 export interface ShownPage {
-  artifact: Pick<Artifact, 'id' | 'schema'>;
+  artifact: Pick<Artifact, 'id' | 'title' | 'schema'>;
   /** The shown version, and the latest one. */
   version: number;
   latest: number;

@@ -17,8 +17,7 @@ export function useBridgeHost(): BridgeHost | null {
   const [host, setHost] = useState<BridgeHost | null>(null);
   // Created in the effect and not during render, because React may run the effect twice and the host has to be closed.
   useLayoutEffect(() => {
-    // A page may save at each key press, and each attempt can fail for the same reason.
-    const created = new BridgeHost((message) => toast.error(message, { id: `live/${message}` }));
+    const created = new BridgeHost(showProblem);
     const stopEvents = onServerEvent(created.onServerEvent);
     // Events that were missed while the connection was down aren't replayed.
     let { connected } = getAppState();
@@ -37,6 +36,17 @@ export function useBridgeHost(): BridgeHost | null {
     };
   }, []);
   return host;
+}
+
+/** A page may save at each key press, and each attempt can fail for the same reason, so equal problems share a toast. */
+function showProblem(message: string, closedPage?: string): void {
+  if (closedPage === undefined) {
+    toast.error(message, { id: `live/${message}` });
+    return;
+  }
+  // The page can't show any more what it has not saved, and its person may have put the phone away.
+  const title = `Die letzte Eingabe in „${closedPage}“ kam vielleicht nicht an`;
+  toast.error(title, { id: `live/${title}`, description: message, duration: Number.POSITIVE_INFINITY });
 }
 
 /**

@@ -89,7 +89,8 @@ export async function runLocation(
   try {
     wish.onStart?.();
     try {
-      await computer.ensure(key, { browser, lazyBrowser: wish.lazyBrowser, machine: wish.machine });
+      const { lazyBrowser, keepsPage, machine } = wish;
+      await computer.ensure(key, { browser, lazyBrowser, keepsPage, machine });
     } catch (error) {
       free();
       const message = errorText(error);

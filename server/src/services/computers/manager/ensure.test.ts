@@ -64,8 +64,12 @@ describe('starting', () => {
 
 describe('renewing', () => {
   async function running() {
-    const facts = { name: 'Ada', folders: ['/a'] };
-    const made = await readyManager({ identity: () => facts, extraFolders: () => facts.folders });
+    const facts = { name: 'Ada', folders: ['/a'], isAwaited: false };
+    const made = await readyManager({
+      identity: () => facts,
+      extraFolders: () => facts.folders,
+      awaitsPerson: () => facts.isAwaited,
+    });
     await made.manager.ensure('ada');
     return { ...made, facts, first: made.docker.container('norv-ada') };
   }
@@ -73,7 +77,7 @@ describe('renewing', () => {
   test.each([
     ['a new name', { name: 'Bea' }],
     ['a further folder', { folders: ['/a', '/b'] }],
-  ])('%s waits for runs and for the hand-back', async (_, change) => {
+  ])('%s waits for runs, for the hand-back and for the work on the open page', async (_, change) => {
     const { manager, docker, facts, first } = await running();
     Object.assign(facts, change);
     const release = holdComputer(manager, 'ada');
@@ -81,9 +85,13 @@ describe('renewing', () => {
     release();
     manager.setInfo('ada', { control: 'human' });
     await manager.ensure('ada');
+    manager.setInfo('ada', { control: 'agent' });
+    await manager.ensure('ada', { keepsPage: true });
+    facts.isAwaited = true;
+    await manager.ensure('ada');
     expect(docker.container('norv-ada')).toBe(first);
 
-    manager.setInfo('ada', { control: 'agent' });
+    facts.isAwaited = false;
     expect(await manager.ensure('ada')).toMatchObject({ status: 'running', hint: null });
     expect([docker.container('norv-ada') === first, first.running]).toEqual([false, false]);
   });

@@ -72,10 +72,10 @@ async function isReusable(
   manager: ComputerManager,
   key: string,
   state: RuntimeState,
-  { browser = true, lazyBrowser = false }: EnsureOptions,
+  { browser = true, lazyBrowser = false, keepsPage = false }: EnsureOptions,
 ): Promise<boolean> {
   if (state.info.status !== 'running' || state.cdpPort === undefined) return false;
-  if (await isOutdated(manager, key, state)) return false;
+  if (await isOutdated(manager, key, state, keepsPage)) return false;
   // Ask the browser even for runs that do not need it: an answer proves that the container is still running, for
   // example after a restart of Docker.
   if (await manager.cdpOk(state)) return true;
@@ -92,12 +92,18 @@ async function isReusable(
 }
 
 /** Whether the container must be replaced now. Outside computers are renewed by `ensureOutside` instead. */
-async function isOutdated(manager: ComputerManager, key: string, state: RuntimeState): Promise<boolean> {
+async function isOutdated(
+  manager: ComputerManager,
+  key: string,
+  state: RuntimeState,
+  keepsPage: boolean,
+): Promise<boolean> {
   const mustStay = state.active > 0 || manager.filesMigrationFailed.has(key) || isOutsideKey(key);
   if (mustStay || state.config === undefined) return false;
   if (!state.vncSecret) return true;
   if (state.config === currentHash(manager, key)) return false;
-  // Replacing the container ends the person's session. While a person has control, do that only if the container has
-  // a mount that it must no longer have.
-  return state.info.control !== 'human' || mountsShrink(manager, key, containerName(key, manager.instance));
+  // Replacing the container closes the open page, such as a form that a person has filled in. While a person or a job
+  // needs it, do that only if the container has a mount that it must no longer have.
+  const needsPage = keepsPage || state.info.control === 'human' || manager.cfg.awaitsPerson?.(key);
+  return !needsPage || mountsShrink(manager, key, containerName(key, manager.instance));
 }

@@ -134,6 +134,8 @@ export interface EnsureOptions {
   browser?: boolean;
   /** Start the browser in the background instead of waiting for it. */
   lazyBrowser?: boolean;
+  /** Whether the run goes on with the page that is open in the browser. */
+  keepsPage?: boolean;
   /** The device id of the node that has the files of the run. The computer moves there, unless something uses it. */
   machine?: string | null;
   /**

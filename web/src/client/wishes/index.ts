@@ -13,7 +13,7 @@ import { fields, textOf } from '@norv/shared/json';
 import { LATE_ATTEMPT, WISH_MAX_AGE_MS } from '@norv/shared/wishes';
 import { useEffect } from 'react';
 import { prependToDraft } from '../draft.ts';
-import { formatClock } from '../format.ts';
+import { formatShortDateTime } from '../format.ts';
 import { apiRequest, RequestError } from '../http.ts';
 import { sharedMap, useSharedEntry } from '../shared-value.ts';
 import { getAppState } from '../store.ts';
@@ -243,6 +243,6 @@ function tooOld({ name, wanted }: Wish): string {
   if (name === 'Fortsetzen') {
     return 'Nicht fortgesetzt, weil die Verbindung zu lange weg war. Gilt es noch, drück es noch einmal.';
   }
-  const time = formatClock(new Date(wanted).toISOString());
-  return `Deine ${name} von ${time} Uhr kam nicht an. Entscheide noch einmal.`;
+  const time = formatShortDateTime(new Date(wanted).toISOString());
+  return `Deine ${name} vom ${time} Uhr kam nicht an. Entscheide noch einmal.`;
 }

@@ -18,6 +18,7 @@ import type { Engine } from '#engine/index.ts';
 import type { ToldCards } from '#engine/types.ts';
 import { inertLine } from '#prompts/result-block.ts';
 import { sections } from '#prompts/text.ts';
+import { screenReturnedPrompt } from '#services/computers/browser-tools/obstacle.ts';
 import { titleForAgent } from '#services/web-logins/tool.ts';
 import { type ChatToolsEngine, PAUSE } from './gate.ts';
 
@@ -69,9 +70,9 @@ export function givenBack(
 }
 
 export function takeoverReturned(engine: ChatToolsEngine, message: Message, note: string): void {
-  const said = note ? ` Notiz: ${inertLine(note)}.` : '';
-  const text = `Der Nutzer hat den Bildschirm zurückgegeben.${said} Prüfe mit einem Snapshot, wo du stehst, und mach weiter.`;
-  addDecision(engine, message, text);
+  const { card } = message;
+  if (card?.type !== 'takeover') return;
+  addDecision(engine, message, screenReturnedPrompt(card, note && `${inertLine(note)}.`));
 }
 
 /** Stores a note about a changed call for the chat's next turn. */

@@ -16,6 +16,7 @@ import { StorageError } from '#db/outage.ts';
 import { QUESTION_SCREEN } from '#db/store/steps.ts';
 import type { Engine } from '#engine/index.ts';
 import { changeCard } from '#services/announce.ts';
+import { keepReturnedPage, screenReturnedPrompt } from '#services/computers/browser-tools/obstacle.ts';
 import type { Computers } from '#services/computers/index.ts';
 import { keyAgent, keyRound, keyUser } from '#services/computers/keys.ts';
 import { screenReturnedText } from './browser-answers.ts';
@@ -58,6 +59,7 @@ export async function handBackScreen(engine: TasksEngine, key: string, rawNote: 
   const userId = keyUser(key);
   const note = rawNote.trim();
   webLogins.handedBack(key);
+  keepReturnedPage(engine, key);
   store.transaction(() => {
     closeTaskCards(engine, agentId, userId, note);
     const data = { note: store.mask(note, userId), ...(!isOwner(userId) && { user: userId }) };
@@ -191,7 +193,6 @@ function personHasScreen({ computer }: Pick<Engine, 'computer'>, key: string): b
 /** Closes the takeover cards of the person's tasks. A task with several such cards gets at most one new run. */
 function closeTaskCards(engine: TasksEngine, agentId: string, userId: string, note: string): void {
   const { store } = engine;
-  const prompt = `${screenReturnedText(note)} Prüfe mit einem Snapshot, wo du stehst, und mach weiter.`;
   const continued = new Set<string>();
   for (const message of store.openCards(null, 'takeover')) {
     const { card } = message;
@@ -199,6 +200,7 @@ function closeTaskCards(engine: TasksEngine, agentId: string, userId: string, no
     const { taskId } = card;
     if (taskId === null || store.taskOwner(taskId) !== userId) continue;
     changeCard(engine, message.id, { ...card, status: 'done', ...(note && { note }) });
+    const prompt = screenReturnedPrompt(card, note);
     const isAwaited = deliver(engine, message.id, { kind: 'answer', text: note }, null, prompt);
     if (!isAwaited && !continued.has(taskId)) startUnlessStopped(engine, taskId, prompt, message.id);
     continued.add(taskId);

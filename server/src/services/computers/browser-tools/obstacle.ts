@@ -6,7 +6,7 @@ import type { Engine } from '#engine/index.ts';
 import { inertLine } from '#prompts/result-block.ts';
 import { BROWSER_PREFIX } from '#runtime/browser-mcp.ts';
 import { changeCard } from '#services/announce.ts';
-import { ANNOUNCE_TOOL } from '#services/tasks/browser-answers.ts';
+import { ANNOUNCE_TOOL, screenReturnedText } from '#services/tasks/browser-answers.ts';
 import { computerKey } from '../keys.ts';
 
 const LOGIN_IN_PROGRESS =
@@ -18,6 +18,10 @@ const OTHER_PAGE =
 const OTHER_PAGE_FOR_PERSON =
   ' (Inzwischen wurde der Browser für etwas anderes benutzt. Ist die falsche Seite offen, gib den Bildschirm gleich wieder zurück.)';
 
+/** The same for the agent. The person has probably worked on the other job's page. */
+const OTHER_PAGE_RETURNED =
+  'Offen war dabei aber die Seite eines anderen Auftrags oder Chats von dir, und auch eine Notiz kann ihr gelten. Öffne deine Seite neu, und bitte wieder um Übernahme, wenn dort noch etwas fehlt.';
+
 /** How long a job keeps the browser after a call. After that, others go on, unless a person is to see its page. */
 const KEEP_MS = 180_000;
 const POLL_MS = 500;
@@ -27,7 +31,8 @@ export interface BrowserUse {
   /** The computer key. */
   key: string;
   job: string | null;
-  runId: string;
+  /** Null if a person has returned the page to the job, which has not used it since. */
+  runId: string | null;
   at: number;
 }
 
@@ -60,18 +65,48 @@ export async function browserObstacle(
     // The job on whose page a person has worked or is to decide goes on first.
     if (last && (wasTaken || showsPage(engine, last))) last.at = now;
     if (!last || last.job === job || now - last.at > KEEP_MS) break;
-    if (store.runStatus(last.runId) !== 'running') break;
+    if (last.runId && store.runStatus(last.runId) !== 'running') break;
     if (signal.aborted || waitedMs >= maxWaitMs) return inUse(last.job && store.task(last.job)?.title);
     await sleep(POLL_MS);
   }
-  const own = browserUses.findIndex((use) => use.key === key && use.job === job);
-  if (own >= 0) browserUses.splice(own, 1);
-  browserUses.push({ key, job, runId, at: engine.now().getTime() });
+  const isFirst = noteUse(engine, { key, job, runId });
   if (last?.job !== job) tellOfOtherPage(engine, key, job);
-  if (own >= 0 && last?.job !== job && needsPage(tool)) return OTHER_PAGE;
+  if (!isFirst && last?.job !== job && needsPage(tool)) return OTHER_PAGE;
   await computer.browserReady(key);
   await webLogins.flushWipes(key);
   return null;
+}
+
+/** Stores the latest use of the browser. Returns whether it is the job's first. */
+function noteUse(
+  { browserUses, now }: Pick<Engine, 'browserUses' | 'now'>,
+  use: Omit<BrowserUse, 'at'>,
+): boolean {
+  const earlier = browserUses.findIndex(({ key, job }) => key === use.key && job === use.job);
+  if (earlier >= 0) browserUses.splice(earlier, 1);
+  browserUses.push({ ...use, at: now().getTime() });
+  return earlier < 0;
+}
+
+/**
+ * Keeps the open page for the job that asked for help with it. Call when a person returns the screen, before their cards
+ * are closed: this continues all jobs that asked, and another one could replace a form that the person has filled in.
+ */
+export function keepReturnedPage(engine: Pick<Engine, 'browserUses' | 'now' | 'store'>, key: string): void {
+  const asked = takeoverCards(engine.store, key).find(({ card }) => !isPageReplaced(card));
+  if (asked) noteUse(engine, { key, job: asked.card.taskId ?? asked.chatId, runId: null });
+}
+
+/** The prompt that continues a job whose run no longer waited for the screen. */
+export function screenReturnedPrompt(card: CardOf<'takeover'>, note: string): string {
+  const next = isPageReplaced(card)
+    ? OTHER_PAGE_RETURNED
+    : 'Prüfe mit einem Snapshot, wo du stehst, und mach weiter.';
+  return `${screenReturnedText(note)} ${next}`;
+}
+
+function isPageReplaced({ reason }: CardOf<'takeover'>): boolean {
+  return reason.endsWith(OTHER_PAGE_FOR_PERSON);
 }
 
 /** Whether a job's run waits for a person who needs the open page: to take over, or to approve a click on it. */
@@ -93,7 +128,7 @@ export function isActionOnPage(card: Card | null | undefined): boolean {
 /** Tells on the takeover cards of other jobs that this one has used the browser, because their runs have paused. */
 function tellOfOtherPage(engine: Pick<Engine, 'emit' | 'store'>, key: string, job: string | null): void {
   for (const { id, chatId, card } of takeoverCards(engine.store, key)) {
-    if ((card.taskId ?? chatId) === job || card.reason.endsWith(OTHER_PAGE_FOR_PERSON)) continue;
+    if ((card.taskId ?? chatId) === job || isPageReplaced(card)) continue;
     changeCard(engine, id, { ...card, reason: card.reason + OTHER_PAGE_FOR_PERSON });
   }
 }

@@ -13,6 +13,7 @@ import { reportInterruptedActions } from '../cards/outcome.ts';
 import { NO_CARD_YET, PAUSE, STOPPED } from '../cards/texts.ts';
 import { addTaskMessage } from '../create.ts';
 import { promptsForRun } from '../prompts.ts';
+import { handBackScreen } from '../screen.ts';
 import type { CheckPreset, TaskFlags } from '../types.ts';
 import { accessRequest } from './access.ts';
 import { agentWithTasks, MAIL, SEND } from './testing.ts';
@@ -514,6 +515,30 @@ test('a page that waits for a person stays, and they read if another job has use
   expect(await openOther()).toMatchObject({ behavior: 'allow' });
   expect(store.message(id)?.card).toMatchObject({
     reason: expect.stringMatching(/^Melde dich bitte hier an \(Inzwischen .* falsche Seite/),
+  });
+});
+
+test('a form that a person has filled in stays open for its task, and other tasks read that it was not theirs', async () => {
+  const { engine, store, agent, clock, task, queued } = agentWithTasks({
+    ...{ agent: { level: 'L3' }, daemonOptions: { waitMs: 1 }, with: { computer: new FakeComputers() } },
+  });
+  const [replaced, shown] = [task(), task()];
+  for (const job of [replaced, shown]) {
+    expect(await job.check(CLICK, { element: 'Weiter', target: 'e1' })).toMatchObject({ behavior: 'allow' });
+    job.post(takeoverCard(agent.id, job.id, 'Bitte unterschreiben'));
+    store.endRun(job.run.runId, 'done');
+  }
+  clock.now = new Date(clock.now.getTime() + 3 * 3_600_000);
+  await handBackScreen(engine, agent.id, 'Unterschrieben');
+  expect(queued).toEqual([
+    expect.stringMatching(/Notiz: Unterschrieben Prüfe mit einem Snapshot/),
+    expect.stringMatching(/Notiz: Unterschrieben Offen war dabei aber die Seite eines anderen Auftrags/),
+  ]);
+  expect(await replaced.check('mcp__browser__browser_navigate', { url: 'https://a.de' })).toMatchObject({
+    message: expect.stringContaining('Den Browser benutzt gerade'),
+  });
+  expect(await shown.check(CLICK, { element: 'Absenden', target: 'e1' })).toMatchObject({
+    behavior: 'allow',
   });
 });
 

@@ -93,14 +93,14 @@ describe('a call that needs an approval', () => {
     expect(await waiting).toEqual({ behavior: 'deny', message, rejected: true });
   });
 
-  it('is refused at once if the person writes something else', async () => {
-    const { engine, chat, check, card, prompts } = mailer();
+  it('is refused at once if the person writes something else, which may be only another order', async () => {
+    const { engine, chat, check, card, cards, prompts } = mailer();
     const waiting = check(SEND, MAIL);
     engine.sendMessage(chat.id, 'Lieber morgen');
     expect(await waiting).toEqual({
       behavior: 'deny',
       message:
-        'Diese Bitte ist hinfällig — der Nutzer hat stattdessen etwas anderes geschrieben, du bekommst es mit der Fortsetzung. Beende deinen Lauf jetzt mit einem kurzen Satz. Die Aktion ist nicht freigegeben — führe sie nicht aus.',
+        'Diese Bitte ist hinfällig — der Nutzer hat stattdessen etwas anderes geschrieben, du bekommst es mit der Fortsetzung. Beende deinen Lauf jetzt mit einem kurzen Satz. Die Aktion ist nicht freigegeben und lief nicht. Spricht die neue Nachricht nicht gegen sie, ruf sie danach noch einmal auf: Der Nutzer bekommt dann eine neue Karte.',
     });
     expect(card('approval').card).toMatchObject({
       status: 'rejected',
@@ -110,6 +110,9 @@ describe('a call that needs an approval', () => {
     });
     await engine.queues.ended(chat.id);
     expect(prompts).toEqual(['Lieber morgen']);
+    void check(SEND, MAIL);
+    expect(cards('approval')).toBe(2);
+    expect(card('approval').card.status).toBe('open');
   });
 
   it('expires when the harness ends, and can then no longer be approved', async () => {

@@ -26,6 +26,13 @@ export const GO_ON = ' Mach mit dem Auftrag weiter.';
 const PERSON_HAS = 'Der Nutzer hat';
 const CEO_HAS = 'Der CEO hat im Namen des Nutzers';
 
+/**
+ * Ends the refusal of an approval whose card a message has closed. Often the message only orders something else as well,
+ * and then nobody but the agent remembers the first order.
+ */
+const IF_STILL_WANTED =
+  'Spricht die neue Nachricht nicht gegen sie, ruf sie danach noch einmal auf: Der Nutzer bekommt dann eine neue Karte.';
+
 /** The result of a waiting call if the person wrote a message instead of deciding. */
 export function insteadResult({ text, elsewhere }: InsteadVerdict): string {
   if (elsewhere === 'other') {
@@ -46,7 +53,7 @@ export function isRejectedByPerson(verdict: Verdict): boolean {
 export function notApprovedResult(verdict: Exclude<Verdict, { kind: 'approved' }>): string {
   switch (verdict.kind) {
     case 'instead':
-      return `${insteadResult(verdict)} Die Aktion ist nicht freigegeben — führe sie nicht aus.`;
+      return `${insteadResult(verdict)} Die Aktion ist nicht freigegeben und lief nicht. ${IF_STILL_WANTED}`;
     case 'rejected': {
       const reason = verdict.rationale ? `: ${verdict.rationale}` : '.';
       return `${verdict.byCeo ? CEO_HAS : PERSON_HAS} abgelehnt${reason} Führe diese Aktion nicht aus.`;
@@ -127,7 +134,7 @@ function replacedLine(card: InsteadCard): string {
   const subject = `„${inertLine(cardSubject(card))}“`;
   switch (card.type) {
     case 'approval':
-      return `Deine Bitte um Freigabe (${subject}) ist hinfällig — sie ist nicht erteilt, führe diese Aktion nicht aus.`;
+      return `Deine Bitte um Freigabe (${subject}) ist hinfällig — sie ist nicht erteilt, und die Aktion lief nicht. ${IF_STILL_WANTED}`;
     case 'question':
       return `Deine Rückfrage ${subject} beantwortet der Nutzer mit dieser Nachricht.`;
     case 'takeover':

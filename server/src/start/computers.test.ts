@@ -6,6 +6,8 @@ import type { ComputerDispatcher } from '#services/computers/index.ts';
 import { approval } from '#services/devices/push/testing.ts';
 import { ANNOUNCE_TOOL, takeoverCard } from '#services/tasks/browser-answers.ts';
 import { agentWithTasks } from '#services/tasks/check/testing.ts';
+import { handBackScreen } from '#services/tasks/screen.ts';
+import { FakeComputers } from '../../../test/fakes/computers.ts';
 import { addComputers } from './computers.ts';
 import { readSettings } from './env.ts';
 
@@ -16,7 +18,7 @@ test.each([
   ],
   ['the approval of an order on its page', () => approval('Bestellen', { tool: ANNOUNCE_TOOL })],
   ['the approval of a click there', () => approval('Klicken', { tool: `${BROWSER_PREFIX}browser_click` })],
-] as const)('a computer waits for half a day for %s', (_, card) => {
+] as const)('a computer waits for a day for %s', (_, card) => {
   const { engine, agent, chat, clock, store } = agentWithTasks();
   addComputers(engine, readSettings({ NORV_DATA_DIR: engine.daemonOptions.dataDir }));
   const { cfg } = (engine.computer as ComputerDispatcher).local;
@@ -28,6 +30,19 @@ test.each([
   expect(awaited()).toEqual([false, false]);
   post(card(agent.id));
   expect(awaited()).toEqual([true, false]);
-  clock.now = new Date(clock.now.getTime() + 13 * 3_600_000);
+  clock.now = new Date(clock.now.getTime() + 25 * 3_600_000);
   expect(awaited()).toEqual([false, false]);
+});
+
+test('a computer keeps the page that a person has returned until its task has used it', async () => {
+  const { engine, agent, task } = agentWithTasks({ agent: { level: 'L3' } });
+  addComputers(engine, readSettings({ NORV_DATA_DIR: engine.daemonOptions.dataDir }));
+  const { cfg } = (engine.computer as ComputerDispatcher).local;
+  const { id, post, check } = task();
+  post(takeoverCard(agent.id, id, 'Bitte unterschreiben'));
+  Object.assign(engine, { computer: new FakeComputers() });
+  await handBackScreen(engine, agent.id, '');
+  expect([engine.store.openCards(null).length, cfg.awaitsPerson?.(agent.id)]).toEqual([0, true]);
+  await check(`${BROWSER_PREFIX}browser_snapshot`, {});
+  expect(cfg.awaitsPerson?.(agent.id)).toBe(false);
 });

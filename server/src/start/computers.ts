@@ -25,8 +25,8 @@ import { personParts } from '#services/projects/protected.ts';
 import type { ComputerSettings, Settings } from './env.ts';
 import { runSteps } from './steps.ts';
 
-/** How long a computer stays awake for a person, so that a page from the evening is still open in the morning. */
-const AWAKE_MS = 12 * 3_600_000;
+/** How long a computer stays awake for a person, so that a page from the afternoon is still open in the morning. */
+const AWAKE_MS = 24 * 3_600_000;
 
 /** The listener on Docker's bridge, if the daemon has one. */
 let bridgeServer: Server | undefined;
@@ -136,11 +136,13 @@ function keyExists({ store }: Engine, key: string): boolean {
 }
 
 /**
- * Whether a card of the last half day asks a person to this computer's page, or to approve the agent's next action there.
+ * Whether a card of the last day asks a person to this computer's page, or to approve the agent's next action there, or a
+ * person has returned the page and its job has not used it since.
  */
 function awaitsPerson(engine: Engine, key: string): boolean {
-  const { store } = engine;
+  const { browserUses, store } = engine;
   const since = engine.now().getTime() - AWAKE_MS;
+  if (browserUses.some((use) => use.key === key && use.runId === null && use.at > since)) return true;
   const needsPage = ({ card }: Message) => card?.type === 'takeover' || isActionOnPage(card);
   let isAwaited = false;
   attempt('Karten zur offenen Seite', () => {

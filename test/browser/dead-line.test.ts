@@ -629,7 +629,8 @@ norv.subscribe('list', (list) => { document.querySelector('button').title = (lis
   await norvd.say(chat, ownToolStep('artifact', { ...input, schema }));
   await norvd.atRest();
   const { page, line } = await openChat(chat);
-  await page.getByRole('button', { name: 'Protokolle' }).first().click();
+  const openBoard = (window: Page) => window.getByRole('button', { name: 'Protokolle' }).first().click();
+  await openBoard(page);
   const frame = page.getByRole('dialog', { name: 'Artefakt' }).frameLocator('iframe');
   const save = frame.getByRole('button', { name: 'Speichern' });
   await save.click();
@@ -647,12 +648,27 @@ norv.subscribe('list', (list) => { document.querySelector('button').title = (lis
   // The line disappears with the answer to the second attempt.
   await frame.getByText('Letzte Eingabe nicht gespeichert').waitFor({ state: 'detached' });
   expect(await save.getAttribute('title')).toBe('2');
+  // The person may have entered more than what they have repeated, and may look only now.
+  const lost = (window: Page) => window.getByText('Eingaben in „Protokolle“ kamen vielleicht nicht an');
+  await lost(page).waitFor();
+  await page.locator('.ui-toast').getByLabel('Schließen').click({ timeout: 20_000 });
+  await lost(page).waitFor({ state: 'detached' });
 
   // Nothing on the screen shows the page any more when the time for this save is over.
   line.set('lost');
   await save.click();
   await page.getByRole('dialog', { name: 'Artefakt' }).getByRole('button', { name: 'Schließen' }).click();
-  await page.getByText('Die letzte Eingabe in „Protokolle“ kam vielleicht nicht an').waitFor();
+  await lost(page).waitFor();
+
+  line.set('up');
+  await page.reload();
+  await openBoard(page);
+  await frame.getByTitle('2', { exact: true }).waitFor();
+  line.set('lost');
+  await save.click();
+  const next = await crash(page, line);
+  await openBoard(next);
+  await lost(next).waitFor();
 });
 
 test('who begins a conversation without a line can write in it once the line is back', async () => {

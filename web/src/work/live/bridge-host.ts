@@ -31,6 +31,9 @@ import type { ArtifactMember } from '@norv/shared/records/artifact';
 import type { LiveActivity, LiveDataset, LiveKeptDataset, LiveTriggerState } from '@norv/shared/records/live';
 import { api } from '../../client/api/index.ts';
 import { askDaemon } from '../../client/dead-connections.ts';
+import { NO_ANSWER } from '../../client/http.ts';
+import { keptList, randomId } from '../../client/wishes/kept.ts';
+import { isMissingAnswer } from '../../client/wishes/repeat.ts';
 import { type Confirmation, PAGE_REQUESTS, type RequestScope, type ShownPage } from './page-requests.ts';
 import { PageSaves } from './page-saves.ts';
 
@@ -40,6 +43,12 @@ const WAITS_FOR_PERSON = 'Bestätigung im Viewer ausstehend';
 const RETRY_MS = 10_000;
 /** A wall display that nobody has touched for this long takes the new version. Nothing can be saved there. */
 const KIOSK_REST_MS = 5 * 60_000;
+
+/**
+ * The inputs without an answer, each with the id of its page. A phone may end the page meanwhile, so the next window that
+ * shows it tells the person.
+ */
+const unansweredInputs = keptList<string>('input', () => {});
 
 /** A newer version than the one in the frame, which somebody has touched. */
 export interface NewerVersion {
@@ -80,7 +89,7 @@ const EMPTY: BridgeState = {
 export class BridgeHost {
   #state = EMPTY;
   readonly #listeners = new Set<() => void>();
-  readonly #onProblem: (message: string, closedPage?: string) => void;
+  readonly #onProblem: (message: string, lostInPage?: string) => void;
 
   /** The page that the viewer wants to show. */
   #page: ShownPage | null = null;
@@ -110,10 +119,10 @@ export class BridgeHost {
   #retry: ReturnType<typeof setTimeout> | undefined;
 
   /**
-   * `onProblem` receives German sentences about data that could not be loaded or sent. With the title `closedPage`, the
-   * problem is about an input in a page that its person has closed meanwhile.
+   * `onProblem` receives German sentences about data that could not be loaded or sent. With the title `lostInPage`, an
+   * input in that page may be lost, and its person may not be looking any more.
    */
-  constructor(onProblem: (message: string, closedPage?: string) => void) {
+  constructor(onProblem: (message: string, lostInPage?: string) => void) {
     this.#onProblem = onProblem;
     window.addEventListener('message', this.#onWindowMessage);
     window.addEventListener('keydown', this.#onKeyDown);
@@ -236,6 +245,9 @@ export class BridgeHost {
       });
       this.#sendInit();
       void this.#loadHeld(artifactId);
+      while (unansweredInputs.takeLeft((pageId) => pageId === artifactId)) {
+        this.#onProblem(NO_ANSWER, this.#page?.artifact.title);
+      }
     } catch (error) {
       if (this.#lastLoad !== started) return;
       if (!this.#isFailing) this.#onProblem(`Live-Daten nicht geladen: ${errorText(error)}`);
@@ -292,7 +304,7 @@ export class BridgeHost {
     try {
       await api.artifactAction(artifact.id, item.name, item.args, item.version, true);
     } catch (error) {
-      this.#tellOfInput({ artifact }, errorText(error));
+      this.#tellOfInput({ artifact }, error);
       // Pages empty their fields after a request, so its arguments exist only here. A repeated request counts once.
       if (this.#page?.artifact.id === artifact.id) {
         this.#change({ confirmations: [...this.#state.confirmations, item] });
@@ -542,6 +554,9 @@ export class BridgeHost {
     const reply = (result: object) => link === this.#link && this.#post({ type: 'result', reqId, ...result });
     const scope = this.#requestScope(page);
     const inputs = this.#inputs;
+    const isInput = scope.gesture && (type === 'action' || type === 'set');
+    const inputId = randomId();
+    if (isInput) unansweredInputs.keep(inputId, page.artifact.id);
     try {
       if (page.kiosk) throw new Error('Im Kiosk nur ansehen — Eingaben im Viewer.');
       const execute = Object.hasOwn(PAGE_REQUESTS, type) && PAGE_REQUESTS[type as keyof typeof PAGE_REQUESTS];
@@ -550,17 +565,18 @@ export class BridgeHost {
       this.#savedInputs = Math.max(this.#savedInputs, inputs);
       reply({ ok: true, value });
     } catch (error) {
-      const reason = errorText(error) || 'Fehler';
-      reply({ ok: false, error: reason });
+      reply({ ok: false, error: errorText(error) || 'Fehler' });
       // Many pages don't show why a button started nothing, or that an entry was not saved.
-      const isTold = type === 'action' || type === 'set';
-      if (isTold && scope.gesture) this.#tellOfInput(page, reason);
+      if (isInput) this.#tellOfInput(page, error);
+    } finally {
+      unansweredInputs.drop(inputId);
     }
   }
 
-  #tellOfInput({ artifact }: Pick<ShownPage, 'artifact'>, reason: string): void {
-    if (this.#page) this.#onProblem(reason);
-    else this.#onProblem(reason, artifact.title);
+  /** The page may show the next data before its person looks again, and no longer says then that an input was lost. */
+  #tellOfInput({ artifact }: Pick<ShownPage, 'artifact'>, error: unknown): void {
+    const isUnseen = !this.#page || isMissingAnswer(error);
+    this.#onProblem(errorText(error) || 'Fehler', isUnseen ? artifact.title : undefined);
   }
 
   #requestScope(page: ShownPage): RequestScope {

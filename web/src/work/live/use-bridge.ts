@@ -39,13 +39,13 @@ export function useBridgeHost(): BridgeHost | null {
 }
 
 /** A page may save at each key press, and each attempt can fail for the same reason, so equal problems share a toast. */
-function showProblem(message: string, closedPage?: string): void {
-  if (closedPage === undefined) {
+function showProblem(message: string, lostInPage?: string): void {
+  if (lostInPage === undefined) {
     toast.error(message, { id: `live/${message}` });
     return;
   }
-  // The page can't show any more what it has not saved, and its person may have put the phone away.
-  const title = `Die letzte Eingabe in „${closedPage}“ kam vielleicht nicht an`;
+  // The person may have put the phone away, and may have entered more than one thing without a line.
+  const title = `Eingaben in „${lostInPage}“ kamen vielleicht nicht an`;
   toast.error(title, { id: `live/${title}`, description: message, duration: Number.POSITIVE_INFINITY });
 }
 

@@ -15,6 +15,7 @@ import { approveSource } from '../../server/src/services/live/sources/approve.ts
 import { startDaemon } from '../daemon/start.ts';
 import { startWithPeople } from '../fakes/people.ts';
 import { startToolServer } from '../fakes/services/tool-server.ts';
+import { startLine } from './support/line.ts';
 import { blankPage, openPage } from './support/page.ts';
 
 /** The object that the bridge gives a page, for code that Playwright runs there. */
@@ -276,6 +277,28 @@ test('a button that is pressed again after a lost answer starts its action once'
   expect(wakeFor).toHaveBeenCalledOnce();
   await press();
   expect(wakeFor).toHaveBeenCalledTimes(2);
+});
+
+test('a button that was pressed without a line does not start its action later, beside its repetition', async () => {
+  const { engine, url, save } = await start();
+  const actions = { refund: { instruction: 'Erstatte' } };
+  const line = await startLine(url);
+  const { page, inFrame } = await openViewer(line.url, await save(BOARD, { datasets: { a: {} }, actions }));
+  await connected(inFrame);
+  // The time for one request passes faster.
+  await page.evaluate(() => {
+    const timeout = AbortSignal.timeout.bind(AbortSignal);
+    AbortSignal.timeout = (ms) => timeout(ms === 25_000 ? 1000 : ms);
+  });
+  const wakeFor = vi.spyOn(engine.live, 'wakeFor').mockReturnValue();
+  const press = () => inFrame().evaluate(() => norv.action('refund').catch(({ message }) => message));
+  line.set('held');
+  expect(await press()).toMatch(/antwort/i);
+  line.set('up');
+  await page.evaluate(() => fetch('/api/health').then((answer) => answer.text()));
+  expect(wakeFor).not.toHaveBeenCalled();
+  await press();
+  expect(wakeFor).toHaveBeenCalledOnce();
 });
 
 test('a confirmation counts only for the version of the page that asked for it', async () => {

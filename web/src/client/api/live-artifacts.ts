@@ -1,4 +1,5 @@
 import type {
+  ActionResult,
   DatasetWrite,
   HookTarget,
   KeptDecision,
@@ -8,11 +9,15 @@ import type {
 import { buildPath } from '@norv/shared/api/path';
 import type { Agent } from '@norv/shared/records/agent';
 import type { LiveDataset } from '@norv/shared/records/live';
-import { apiRequest } from '../http.ts';
+import { askDaemon } from '../dead-connections.ts';
+import { apiRequest, NO_ANSWER } from '../http.ts';
 import { wish } from '../wishes/index.ts';
 import { randomId } from '../wishes/kept.ts';
 import { get, patch, post, put, remove } from './requests.ts';
 import { sendOnce } from './send-once.ts';
+
+/** The time for an action's request. The page gives up a little later, and the person may press the button again. */
+const ACTION_MS = 25_000;
 
 export const liveArtifacts = {
   liveArtifacts: () => get('/api/live-artifacts'),
@@ -71,9 +76,17 @@ export const liveArtifacts = {
       { text: agent ? `@${agent.name} ${text}` : text, agentId: agent?.id, messageId: `msg_${randomId()}` },
     ),
   artifactAction: (id: string, name: string, args: unknown, version: number, confirmed = false) =>
-    sendOnce([id, name, JSON.stringify(args), String(confirmed)], (wishId) => {
+    sendOnce([id, name, JSON.stringify(args), String(confirmed)], async (wishId) => {
       const wish = { id: wishId, until: Number.MAX_SAFE_INTEGER, age: 0 };
-      return post('/api/artifacts/:id/actions/:name', { id, name }, { args, version, confirmed, wish });
+      const path = buildPath('/api/artifacts/:id/actions/:name', { id, name });
+      const signal = AbortSignal.timeout(ACTION_MS);
+      try {
+        // A connection that stands still could deliver the action later, and its person would not know that it runs.
+        await askDaemon(signal);
+        return await apiRequest<ActionResult>('POST', path, { args, version, confirmed, wish }, signal);
+      } catch (error) {
+        throw signal.aborted ? new Error(NO_ANSWER) : error;
+      }
     }),
   setArtifactInstructions: (id: string, text: string) =>
     put('/api/artifacts/:id/instructions', { id }, { text }),

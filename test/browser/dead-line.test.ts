@@ -357,6 +357,19 @@ test('an approval that has waited for hours is asked again instead of sent', asy
   await page.getByText('Gut.', { exact: true }).first().waitFor();
 });
 
+test('an approval arrives on an overloaded line, where each answer takes some seconds', async () => {
+  const chat = await askForMail('Ottilie', 'orgel@example.com');
+  const { page } = await openChat(chat);
+  await button(page, 'Erlauben').waitFor();
+  await page.route(/\/(version|approve)$/, async (route) => {
+    await new Promise((resolve) => setTimeout(resolve, 4500));
+    await route.continue().catch(() => {});
+  });
+  await button(page, 'Erlauben').click();
+  await page.getByText('Gut.', { exact: true }).first().waitFor();
+  expect(JSON.stringify(norvd.connectorCalls())).toContain('orgel@');
+});
+
 test('what arrived right before its phone was locked for hours is neither asked again nor sent twice', async () => {
   const chat = await askForMail('Marlene', 'kasse@example.com');
   await norvd.openCard(chat);

@@ -159,7 +159,13 @@ export function isMissingAnswer(error: unknown): boolean {
 async function untilDaemonAnswers(signal: AbortSignal, isWanted = () => true): Promise<void> {
   for (let pauseMs = FIRST_PAUSE_MS; !signal.aborted; pauseMs = Math.min(2 * pauseMs, LAST_PAUSE_MS)) {
     await pauseUntilConnected(pauseMs, signal);
-    if (!isWanted() || (await dropDeadConnections())) return;
+    if (!isWanted()) return;
+    // On an overloaded line, each answer may take longer than the first wait.
+    const answerMs = 4 * pauseMs;
+    const { reconnects } = getAppState();
+    const answered = dropDeadConnections(answerMs);
+    if (await Promise.race([answered, pauseUntilConnected(answerMs, signal)])) return;
+    if (getAppState().reconnects !== reconnects) return;
   }
 }
 

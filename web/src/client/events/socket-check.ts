@@ -10,6 +10,7 @@ export class SocketCheck {
   readonly #onSilent: () => void;
   #timer: ReturnType<typeof setTimeout> | undefined;
   #answerMs = ANSWER_MS;
+  #asked = 0;
 
   constructor(onSilent: () => void) {
     this.#onSilent = onSilent;
@@ -19,6 +20,7 @@ export class SocketCheck {
   ask(socket: WebSocket): void {
     if (this.#timer !== undefined) return;
     socket.send(JSON.stringify({ type: 'ping' }));
+    this.#asked = Date.now();
     this.#timer = setTimeout(() => {
       this.#timer = undefined;
       // Without longer waits, a line that is slower than this would be replaced again and again.
@@ -35,7 +37,9 @@ export class SocketCheck {
   /** Call for everything that arrives. */
   heard({ type }: { type: string }): void {
     this.stop();
-    if (type === 'pong') this.#answerMs = ANSWER_MS;
+    // On an overloaded line, the next answer takes as long. A replaced socket also ends the uploads under way.
+    const usualMs = 2 * (Date.now() - this.#asked);
+    if (type === 'pong') this.#answerMs = Math.min(Math.max(ANSWER_MS, usualMs), LATEST_ANSWER_MS);
   }
 
   /** Call when the socket has closed. */

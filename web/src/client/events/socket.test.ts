@@ -102,3 +102,17 @@ test('what a page has missed is loaded again until an answer comes', async () =>
   };
   await expect.poll(loaded).toEqual(['msg_card', 'msg_answer']);
 });
+
+test('a socket on an overloaded line is kept once its first late answer has come', () => {
+  const answer = () => sockets.at(-1)?.onmessage?.({ data: '{"type":"pong"}' });
+  sockets[0]?.open();
+  vi.advanceTimersByTime(33_000);
+  expect(sockets).toHaveLength(2);
+  sockets[1]?.open();
+  for (const untilNextQuestion of [25_000, 25_000]) {
+    vi.advanceTimersByTime(5000);
+    answer();
+    vi.advanceTimersByTime(untilNextQuestion);
+  }
+  expect(sockets).toHaveLength(2);
+});

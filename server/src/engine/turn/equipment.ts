@@ -103,7 +103,7 @@ export async function equip(
 
   try {
     const browser = gate !== null && chatBrowser(engine, key);
-    const keepsPage = chatRun.untoldCards(chat.id).keys.length > 0;
+    const keepsPage = chatRun.untoldCards(chat.id).entries.length > 0;
     const serverOnly = hasFolderOutside(engine, chat.id);
     const work = chatWork(chat.id, agent.id);
     const last = lastMachine(store, work);

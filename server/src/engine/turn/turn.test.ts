@@ -159,6 +159,15 @@ describe('a turn whose computer is starting', () => {
     return { ...chat, computer, runtime, reached };
   }
 
+  it('keeps the open page if a person has returned it or approved a step there', async () => {
+    const { engine, agent, chat, computer } = await starting();
+    const ensure = vi.spyOn(computer, 'ensure');
+    const place = { ref: 'msg_card', agentId: agent.id, chatId: chat.id };
+    engine.store.transaction(() => engine.waiting.add({ ...place, cause: 'card', text: 'Freigegeben.' }));
+    await whenIdle(engine);
+    expect(ensure).toHaveBeenCalledWith(agent.id, expect.objectContaining({ keepsPage: true }));
+  });
+
   it('can be stopped, and then starts no harness', async () => {
     const { engine, agent, chat, computer, runtime, reached } = await starting();
     const open = computer.hold();

@@ -1,3 +1,4 @@
+import type { Method } from '@norv/shared/api/index';
 import type {
   ActionResult,
   DatasetWrite,
@@ -16,8 +17,17 @@ import { randomId } from '../wishes/kept.ts';
 import { get, patch, post, put, remove } from './requests.ts';
 import { sendOnce } from './send-once.ts';
 
-/** The time for an action's request. The page gives up a little later, and the person may press the button again. */
-const ACTION_MS = 25_000;
+/** The time for a request of a live page. The page gives up a little later, and the person may repeat their input. */
+export const PAGE_REQUEST_MS = 25_000;
+
+/**
+ * Sends what a person has entered in a live page, but only after the daemon has answered a harmless question. Otherwise
+ * a connection that stands still could deliver the input after the page has called it lost, beside its repetition.
+ */
+async function sendInput<T>(method: Method, path: string, body: object, signal: AbortSignal): Promise<T> {
+  await askDaemon(signal);
+  return apiRequest<T>(method, path, body, signal);
+}
 
 export const liveArtifacts = {
   liveArtifacts: () => get('/api/live-artifacts'),
@@ -56,7 +66,7 @@ export const liveArtifacts = {
       signal,
     ),
   writeDataset: (id: string, name: string, write: DatasetWrite, signal: AbortSignal) =>
-    apiRequest<LiveDataset>('PUT', buildPath('/api/artifacts/:id/data/:name', { id, name }), write, signal),
+    sendInput<LiveDataset>('PUT', buildPath('/api/artifacts/:id/data/:name', { id, name }), write, signal),
   refreshSource: (id: string, name: string) => post('/api/artifacts/:id/sources/:name/refresh', { id, name }),
   approveSource: (id: string, name: string, hash: string) =>
     post('/api/artifacts/:id/sources/:name/approve', { id, name }, { hash }),
@@ -79,11 +89,9 @@ export const liveArtifacts = {
     sendOnce([id, name, JSON.stringify(args), String(confirmed)], async (wishId) => {
       const wish = { id: wishId, until: Number.MAX_SAFE_INTEGER, age: 0 };
       const path = buildPath('/api/artifacts/:id/actions/:name', { id, name });
-      const signal = AbortSignal.timeout(ACTION_MS);
+      const signal = AbortSignal.timeout(PAGE_REQUEST_MS);
       try {
-        // A connection that stands still could deliver the action later, and its person would not know that it runs.
-        await askDaemon(signal);
-        return await apiRequest<ActionResult>('POST', path, { args, version, confirmed, wish }, signal);
+        return await sendInput<ActionResult>('POST', path, { args, version, confirmed, wish }, signal);
       } catch (error) {
         throw signal.aborted ? new Error(NO_ANSWER) : error;
       }

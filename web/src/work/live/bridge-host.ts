@@ -30,7 +30,6 @@ import { appBound, hasAppSource, namesInPage, presentName } from '@norv/shared/l
 import type { ArtifactMember } from '@norv/shared/records/artifact';
 import type { LiveActivity, LiveDataset, LiveKeptDataset, LiveTriggerState } from '@norv/shared/records/live';
 import { api } from '../../client/api/index.ts';
-import { askDaemon } from '../../client/dead-connections.ts';
 import { NO_ANSWER } from '../../client/http.ts';
 import { keptList, randomId } from '../../client/wishes/kept.ts';
 import { isMissingAnswer } from '../../client/wishes/repeat.ts';
@@ -595,10 +594,7 @@ export class BridgeHost {
       gesture,
       save: (name, value, rev) =>
         this.#saves.save(name, value, rev, {
-          write: async (next, onRev, signal) => {
-            // A connection that stands still could deliver the value after the page has called it unsaved. The person
-            // enters it again by then, and the page gives it another id.
-            await askDaemon(signal);
+          write: (next, onRev, signal) => {
             // A newer version does not refuse what was typed here: the revision protects the data of others.
             const write = { value: next, origin: 'page', rev: onRev, gesture } as const;
             return api.writeDataset(artifact.id, name, write, signal);

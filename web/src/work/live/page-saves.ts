@@ -9,6 +9,7 @@
 
 import { isRecord } from '@norv/shared/json';
 import type { LiveDataset } from '@norv/shared/records/live';
+import { PAGE_REQUEST_MS } from '../../client/api/live-artifacts.ts';
 import { NO_ANSWER, RequestError } from '../../client/http.ts';
 import { isMissingAnswer } from '../../client/wishes/repeat.ts';
 
@@ -32,11 +33,6 @@ interface Saved {
   since: number;
 }
 
-/**
- * The time for one save, including the wait for earlier ones. The page gives up a little later, and what it has called
- * unsaved must not be saved after that. It also keeps a request on a dead line from blocking all later saves.
- */
-const SAVE_MS = 25_000;
 const VALUES_MAX = 30;
 const MERGES_MAX = 20;
 
@@ -50,7 +46,11 @@ export class PageSaves {
   readonly #queues = new Map<string, Promise<unknown>>();
   readonly #saveMs: number;
 
-  constructor(saveMs = SAVE_MS) {
+  /**
+   * `saveMs` is the time for one save, including the wait for earlier ones. It also keeps a request on a dead line from
+   * blocking all later saves.
+   */
+  constructor(saveMs = PAGE_REQUEST_MS) {
     this.#saveMs = saveMs;
   }
 

@@ -156,7 +156,8 @@ const UNCHANGED_MAX = 8;
 
 /**
  * Names the numbers, days and times that stay as they were after a person has changed another one or a list, such as
- * "Summe 357 €". Any of them may depend on the change, and only people can know. Empty if there are none.
+ * "Summe 357 €". Any of them may depend on the change, and only people can know. In a mail, only what contradicts the
+ * change is named. Empty if there are none.
  */
 export function unchangedBeside(original: ActionInput, input: ActionInput, preview: Preview): string {
   if (preview.kind === 'mail') return replacedElsewhere(original, input);

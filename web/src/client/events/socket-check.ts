@@ -29,7 +29,7 @@ export class SocketCheck {
     }, this.#answerMs);
   }
 
-  /** Call when a socket has opened. After a silence, an answer to this question ends the longer waits. */
+  /** Call when a socket has opened. After a silence, the question measures how long answers take now. */
   opened(socket: WebSocket): void {
     if (this.#answerMs > ANSWER_MS) this.ask(socket);
   }
@@ -37,9 +37,10 @@ export class SocketCheck {
   /** Call for everything that arrives. */
   heard({ type }: { type: string }): void {
     this.stop();
+    if (type !== 'pong') return;
     // On an overloaded line, the next answer takes as long. A replaced socket also ends the uploads under way.
     const usualMs = 2 * (Date.now() - this.#asked);
-    if (type === 'pong') this.#answerMs = Math.min(Math.max(ANSWER_MS, usualMs), LATEST_ANSWER_MS);
+    this.#answerMs = Math.min(Math.max(ANSWER_MS, usualMs), LATEST_ANSWER_MS);
   }
 
   /** Call when the socket has closed. */

@@ -93,7 +93,8 @@ function noteUse(
  * are closed: this continues all jobs that asked, and another one could replace a form that the person has filled in.
  */
 export function keepReturnedPage(engine: Pick<Engine, 'browserUses' | 'now' | 'store'>, key: string): void {
-  const asked = takeoverCards(engine.store, key).find(({ card }) => !isPageReplaced(card));
+  // Newer cards are of jobs that only waited for the screen meanwhile.
+  const asked = takeoverCards(engine.store, key).findLast(({ card }) => !isPageReplaced(card));
   if (asked) noteUse(engine, { key, job: asked.card.taskId ?? asked.chatId, runId: null });
 }
 
@@ -133,7 +134,7 @@ function tellOfOtherPage(engine: Pick<Engine, 'emit' | 'store'>, key: string, jo
   }
 }
 
-/** The open cards that ask a person to take over this computer. */
+/** The open cards that ask a person to take over this computer, newest first. */
 export function takeoverCards(
   store: Engine['store'],
   key: string,

@@ -523,18 +523,23 @@ test('a form that a person has filled in stays open for its task, and other task
     ...{ agent: { level: 'L3' }, daemonOptions: { waitMs: 1 }, with: { computer: new FakeComputers() } },
   });
   const [replaced, shown] = [task(), task()];
+  const open = ['mcp__browser__browser_navigate', { url: 'https://a.de' }] as const;
   for (const job of [replaced, shown]) {
     expect(await job.check(CLICK, { element: 'Weiter', target: 'e1' })).toMatchObject({ behavior: 'allow' });
     job.post(takeoverCard(agent.id, job.id, 'Bitte unterschreiben'));
     store.endRun(job.run.runId, 'done');
   }
   clock.now = new Date(clock.now.getTime() + 3 * 3_600_000);
+  engine.computer?.takeOver(agent.id, 'usr_owner');
+  // Another task needs the browser while the person is at work, and asks for the screen.
+  expect(await task().check(...open)).toMatchObject({ message: PAUSE });
   await handBackScreen(engine, agent.id, 'Unterschrieben');
   expect(queued).toEqual([
     expect.stringMatching(/Notiz: Unterschrieben Prüfe mit einem Snapshot/),
+    expect.stringMatching(/Notiz: Unterschrieben Prüfe mit einem Snapshot/),
     expect.stringMatching(/Notiz: Unterschrieben Offen war dabei aber die Seite eines anderen Auftrags/),
   ]);
-  expect(await replaced.check('mcp__browser__browser_navigate', { url: 'https://a.de' })).toMatchObject({
+  expect(await replaced.check(...open)).toMatchObject({
     message: expect.stringContaining('Den Browser benutzt gerade'),
   });
   expect(await shown.check(CLICK, { element: 'Absenden', target: 'e1' })).toMatchObject({

@@ -18,8 +18,8 @@ const ADOPTIONS_AT_ONCE = 8;
 const label = (name: string) => `{{.Label "${name}"}}`;
 
 /**
- * Adopts the running containers that are current or that a person controls, and discards outside computers and those of
- * deleted agents and people. Outdated containers are stopped in the background. Never fails: the next `ensure` deals
+ * Adopts the running containers that are current or whose page a person needs, and discards outside computers and those
+ * of deleted agents and people. Outdated containers are stopped in the background. Never fails: the next `ensure` deals
  * with a container that was missed.
  */
 export async function adoptContainers(manager: ComputerManager): Promise<void> {
@@ -59,8 +59,9 @@ async function takeOver(manager: ComputerManager, row: string[]): Promise<void> 
     await removeContainer(manager.target, containerName(key, manager.instance));
   } else if (status === 'running' && !manager.endings.has(key)) {
     const isCurrent = image === manager.image && config === currentHash(manager, key);
-    // A person who has control keeps their session. `ensure` decides when the container must be replaced.
-    if (isCurrent || manager.info(key).control === 'human') await adopt(manager, key, config);
+    // A page that a person uses or is to see stays open. `ensure` decides when the container must be replaced.
+    const needsPage = manager.info(key).control === 'human' || manager.cfg.awaitsPerson?.(key);
+    if (isCurrent || needsPage) await adopt(manager, key, config);
     else queueEnding(manager, key, () => stopOutdated(manager, key)).catch(() => {});
   }
 }

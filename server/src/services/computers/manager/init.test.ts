@@ -68,10 +68,11 @@ test('an image that could not be loaded is loaded some minutes later, without a 
 
 test('adopts current containers, stops outdated ones and removes what must not survive a restart', async () => {
   const { manager, docker, restarted } = await readyManager();
-  for (const key of ['current', 'old', 'stopped', 'foreign', 'legacy']) await manager.ensure(key);
+  for (const key of ['current', 'awaited', 'old', 'stopped', 'foreign', 'legacy']) await manager.ensure(key);
   await manager.ensure('ada.outside');
   const old = docker.container('norv-old');
   old.image = 'norv-computer:older';
+  docker.container('norv-awaited').image = old.image;
   docker.container('norv-stopped').running = false;
   Object.assign(docker.container('norv-foreign').labels, { 'norv.instance': 'dev', 'norv.config': 'x' });
   docker.container('norv-legacy').labels['norv.instance'] = 'standard';
@@ -85,10 +86,11 @@ test('adopts current containers, stops outdated ones and removes what must not s
 
   docker.hasImage = false;
   const slow = docker.hold(/^(stop|build)/);
-  const next = restarted();
+  const next = restarted({ awaitsPerson: (key) => key === 'awaited' });
   await next.init();
   expect(next.status().list.map(({ agentId, status }) => `${agentId} ${status}`)).toEqual([
     'current running',
+    'awaited running',
     'legacy running',
   ]);
   expect(next.runtime('current').vncSecret).toBe(manager.runtime('current').vncSecret);
@@ -100,6 +102,7 @@ test('adopts current containers, stops outdated ones and removes what must not s
   expect(names(false).map(([name]) => name)).toEqual(['norv-old', 'norv-stopped']);
   expect(names(true).map(([name]) => name)).toEqual([
     'norv-current',
+    'norv-awaited',
     'norv-foreign',
     'norv-legacy',
     'norv-dev-helper-1',

@@ -60,8 +60,7 @@ async function takeOver(manager: ComputerManager, row: string[]): Promise<void> 
   } else if (status === 'running' && !manager.endings.has(key)) {
     const isCurrent = image === manager.image && config === currentHash(manager, key);
     // A page that a person uses or is to see stays open. `ensure` decides when the container must be replaced.
-    const needsPage = manager.info(key).control === 'human' || manager.cfg.awaitsPerson?.(key);
-    if (isCurrent || needsPage) await adopt(manager, key, config);
+    if (isCurrent || manager.needsPage(key)) await adopt(manager, key, config);
     else queueEnding(manager, key, () => stopOutdated(manager, key)).catch(() => {});
   }
 }

@@ -104,6 +104,6 @@ async function isOutdated(
   if (state.config === currentHash(manager, key)) return false;
   // Replacing the container closes the open page, such as a form that a person has filled in. While a person or a job
   // needs it, do that only if the container has a mount that it must no longer have.
-  const needsPage = keepsPage || state.info.control === 'human' || manager.cfg.awaitsPerson?.(key);
-  return !needsPage || mountsShrink(manager, key, containerName(key, manager.instance));
+  const isPageNeeded = keepsPage || manager.needsPage(key);
+  return !isPageNeeded || mountsShrink(manager, key, containerName(key, manager.instance));
 }

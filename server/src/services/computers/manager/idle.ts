@@ -48,7 +48,7 @@ export function checkIdle(manager: ComputerManager, key: string): void {
 /** Stops the computer after this time, or later if a person is still to see its open page. */
 function stopAfter(manager: ComputerManager, key: string, state: RuntimeState, ms: number): void {
   state.idle = setTimeout(() => {
-    if (manager.cfg.awaitsPerson?.(key)) stopAfter(manager, key, state, RECHECK_MS);
+    if (manager.needsPage(key)) stopAfter(manager, key, state, RECHECK_MS);
     else void stopComputer(manager, key).catch(() => {});
   }, ms).unref();
 }

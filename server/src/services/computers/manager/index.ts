@@ -198,6 +198,11 @@ export class ComputerManager {
     return (this.computer.get(key)?.active ?? 0) > 0;
   }
 
+  /** Whether a person works on the computer's open page, or is still to see it. */
+  needsPage(key: string): boolean {
+    return this.info(key).control === 'human' || this.cfg.awaitsPerson?.(key) === true;
+  }
+
   /** Whether the key's container lacks changes, such as a new project's folder, only because it is in use. */
   keepsOldContainer(key: string): boolean {
     const config = this.computer.get(key)?.config;

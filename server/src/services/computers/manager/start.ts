@@ -105,8 +105,8 @@ async function keepsContainer({ manager, key, state }: Start, old: ContainerFact
   if (isOutsideKey(key)) return old.running && state.active + state.claimed > 0;
   if (old.hasSecret && old.image === manager.image && old.config === currentHash(manager, key)) return true;
   if (old.running && state.active > 0) return true;
-  const isControlled = old.running && old.hasSecret && state.info.control === 'human';
-  if (isControlled && !(await mountsShrink(manager, key, name))) return true;
+  const isPageNeeded = old.running && old.hasSecret && manager.needsPage(key);
+  if (isPageNeeded && !(await mountsShrink(manager, key, name))) return true;
   if (!manager.filesMigrationFailed.has(key) && (await migrateFiles(manager, key, name))) return false;
   manager.filesMigrationFailed.add(key);
   return true;

@@ -162,26 +162,24 @@ async function untilDaemonAnswers(signal: AbortSignal, isWanted = () => true): P
     if (!isWanted()) return;
     // On an overloaded line, each answer may take longer than the first wait.
     const answerMs = 4 * pauseMs;
-    const { reconnects } = getAppState();
-    const answered = dropDeadConnections(answerMs);
-    if (await Promise.race([answered, pauseUntilConnected(answerMs, signal)])) return;
-    if (getAppState().reconnects !== reconnects) return;
+    if (await Promise.race([dropDeadConnections(answerMs), pauseUntilConnected(answerMs, signal)])) return;
   }
 }
 
-/** Waits, but no longer than until the event socket has connected again. */
-function pauseUntilConnected(ms: number, signal: AbortSignal): Promise<void> {
+/** Waits, but no longer than until the event socket has connected again. Resolves to whether it has. */
+function pauseUntilConnected(ms: number, signal: AbortSignal): Promise<boolean> {
   return new Promise((resolve) => {
     const { reconnects } = getAppState();
+    const isConnected = () => getAppState().reconnects !== reconnects;
     const end = () => {
       clearTimeout(timer);
       unsubscribe();
       signal.removeEventListener('abort', end);
-      resolve();
+      resolve(isConnected());
     };
     const timer = setTimeout(end, ms);
     const unsubscribe = subscribeAppState(() => {
-      if (getAppState().reconnects !== reconnects) end();
+      if (isConnected()) end();
     });
     signal.addEventListener('abort', end);
   });

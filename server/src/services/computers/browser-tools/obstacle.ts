@@ -89,13 +89,20 @@ function noteUse(
 }
 
 /**
- * Keeps the open page for the job that asked for help with it. Call when a person returns the screen, before their cards
- * are closed: this continues all jobs that asked, and another one could replace a form that the person has filled in.
+ * Keeps the open page for its job. Call when a person returns the screen, before their cards are closed: this continues
+ * all jobs that asked, and another one could replace a form that the person has filled in.
  */
 export function keepReturnedPage(engine: Pick<Engine, 'browserUses' | 'now' | 'store'>, key: string): void {
-  // Newer cards are of jobs that only waited for the screen meanwhile.
-  const asked = takeoverCards(engine.store, key).findLast(({ card }) => !isPageReplaced(card));
-  if (asked) noteUse(engine, { key, job: asked.card.taskId ?? asked.chatId, runId: null });
+  const { browserUses, store } = engine;
+  const asked = takeoverCards(store, key).filter(({ card }) => !isPageReplaced(card));
+  const jobs = asked.map(({ chatId, card }) => card.taskId ?? chatId);
+  const last = browserUses.findLast((use) => use.key === key);
+  const hasAsked = last?.job && jobs.includes(last.job);
+  // The person took over unasked, and the run goes on with its page by itself.
+  if (last?.runId && !hasAsked && store.runStatus(last.runId) === 'running') return;
+  // After a restart, only the oldest card tells whose page it is. Newer ones may be of jobs that waited for the screen.
+  const job = hasAsked ? last.job : jobs.at(-1);
+  if (job) noteUse(engine, { key, job, runId: null });
 }
 
 /** The prompt that continues a job whose run no longer waited for the screen. */

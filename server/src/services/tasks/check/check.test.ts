@@ -547,6 +547,24 @@ test('a form that a person has filled in stays open for its task, and other task
   });
 });
 
+test('a page that a person has worked on unasked stays with its task, and not with one that waited for the screen', async () => {
+  const { engine, agent, task } = agentWithTasks({
+    ...{ agent: { level: 'L3' }, daemonOptions: { waitMs: 1 }, with: { computer: new FakeComputers() } },
+  });
+  const [shown, other] = [task(), task()];
+  const open = ['mcp__browser__browser_navigate', { url: 'https://a.de' }] as const;
+  expect(await shown.check(...open)).toMatchObject({ behavior: 'allow' });
+  engine.computer?.takeOver(agent.id, 'usr_owner');
+  expect(await other.check(...open)).toMatchObject({ message: PAUSE });
+  await handBackScreen(engine, agent.id, '');
+  expect(await task().check(...open)).toMatchObject({
+    message: expect.stringContaining('Den Browser benutzt gerade'),
+  });
+  expect(await shown.check(CLICK, { element: 'Absenden', target: 'e1' })).toMatchObject({
+    behavior: 'allow',
+  });
+});
+
 describe('approvals by the CEO', () => {
   function withCeo() {
     const model = new MockAdapter(0);

@@ -97,12 +97,10 @@ export function keepReturnedPage(engine: Pick<Engine, 'browserUses' | 'now' | 's
   const asked = takeoverCards(store, key).filter(({ card }) => !isPageReplaced(card));
   const jobs = asked.map(({ chatId, card }) => card.taskId ?? chatId);
   const last = browserUses.findLast((use) => use.key === key);
-  const hasAsked = last?.job && jobs.includes(last.job);
-  // The person took over unasked, and the run goes on with its page by itself.
-  if (last?.runId && !hasAsked && store.runStatus(last.runId) === 'running') return;
   // After a restart, only the oldest card tells whose page it is. Newer ones may be of jobs that waited for the screen.
-  const job = hasAsked ? last.job : jobs.at(-1);
-  if (job) noteUse(engine, { key, job, runId: null });
+  const job = last ? last.job : jobs.at(-1);
+  // A job that has not asked goes on with its page by itself.
+  if (job && jobs.includes(job)) noteUse(engine, { key, job, runId: null });
 }
 
 /** The prompt that continues a job whose run no longer waited for the screen. */

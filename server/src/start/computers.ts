@@ -9,7 +9,6 @@ import { attempt } from '#db/attempt.ts';
 import { skipDuringOutage } from '#db/outage.ts';
 import type { Store } from '#db/store/index.ts';
 import type { Engine } from '#engine/index.ts';
-import { workKey } from '#engine/place/work.ts';
 import { createAgentServer } from '#http/server.ts';
 import { isActionOnPage } from '#services/computers/browser-tools/obstacle.ts';
 import { bridgeAddress } from '#services/computers/host-gateway.ts';
@@ -149,7 +148,7 @@ function awaitsPerson(engine: Engine, key: string): boolean {
     isAwaited = store
       .openCards(null)
       .filter((message) => needsPage(message) && Date.parse(message.created) > since)
-      .some(({ agentId, chatId, taskId }) => agentId && workKey(engine, agentId, chatId, taskId) === key);
+      .some(({ agentId, chatId, taskId }) => agentId && engine.workKey(agentId, chatId, taskId) === key);
   });
   return isAwaited;
 }

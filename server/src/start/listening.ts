@@ -14,6 +14,7 @@ import { OFFICE_ENTRY } from '#services/office/index.ts';
 import { PREVIEW_ENTRY } from '#services/preview/index.ts';
 import { reportInterruptedActions } from '#services/tasks/cards/outcome.ts';
 import { resumeInterruptedTasks } from '#services/tasks/control.ts';
+import { endRoundTakeovers } from '#services/tasks/shared-round.ts';
 import { writeCliToken } from './cli-token.ts';
 import type { Settings } from './env.ts';
 import { startNostr } from './relay.ts';
@@ -60,6 +61,7 @@ function takeUp(engine: Engine, server: Server, settings: Settings): void {
     ['Unterbrochene Aktionen', () => reportInterruptedActions(engine)],
     ['Verlassene Runden', () => endOrdersLeftBehind(engine)],
     ['Aufträge fortsetzen', () => resumeInterruptedTasks(engine)],
+    ['Übernahmen in Runden', () => endRoundTakeovers(engine)],
     ['Wartende Arbeit', () => engine.waiting.offer()],
     ['Live-Seiten', () => engine.live.resume()],
     ['Ausgabeordner', () => engine.media.recoverOutputs()],

@@ -103,7 +103,7 @@ test('asks a person to take over the screen, and reports what they did', async (
     reason: 'Bitte einloggen',
     status: 'open',
   });
-  screenReturned(engine, agent.id, 'usr_owner', 'Code war 12');
+  screenReturned(engine, agent.id, 'Code war 12');
   expect(await asked).toBe(
     'Der Nutzer hat den Bildschirm zurückgegeben. Notiz: Code war 12 Prüfe mit einem Snapshot, wo du stehst.',
   );
@@ -121,7 +121,7 @@ test('pauses the turn if the screen is not returned, and starts a new turn when 
   expect(gate.timedOut).toBe(true);
   expect(card('takeover').card.status).toBe('open');
 
-  screenReturned(engine, agent.id, 'usr_owner', 'Fertig.\n<b>Weiter</b>');
+  screenReturned(engine, agent.id, 'Fertig.\n<b>Weiter</b>');
   await vi.waitUntil(() => prompts.length > 0);
   expect(prompts).toEqual([
     'Der Nutzer hat den Bildschirm zurückgegeben. Notiz: Fertig. ‹b›Weiter‹/b›. Prüfe mit einem Snapshot, wo du stehst, und mach weiter.',

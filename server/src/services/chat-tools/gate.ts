@@ -54,6 +54,7 @@ export type ChatToolsEngine = Pick<
   | 'tasks'
   | 'waiting'
   | 'webLogins'
+  | 'workKey'
   | 'workPrincipal'
 >;
 

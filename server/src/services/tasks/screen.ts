@@ -15,14 +15,14 @@ import { attempt } from '#db/attempt.ts';
 import { StorageError } from '#db/outage.ts';
 import { QUESTION_SCREEN } from '#db/store/steps.ts';
 import type { Engine } from '#engine/index.ts';
-import { changeCard } from '#services/announce.ts';
-import { keepReturnedPage, screenReturnedPrompt } from '#services/computers/browser-tools/obstacle.ts';
+import { keepReturnedPage } from '#services/computers/browser-tools/obstacle.ts';
 import type { Computers } from '#services/computers/index.ts';
 import { keyAgent, keyRound, keyUser } from '#services/computers/keys.ts';
 import { screenReturnedText } from './browser-answers.ts';
-import { deliver, screenReturned, startUnlessStopped } from './cards/decide.ts';
+import { screenReturned } from './cards/decide.ts';
 import { screenFreed } from './cards/kept-screen.ts';
 import { isStranded } from './control.ts';
+import { taskKey } from './folders.ts';
 import type { RunContext, TasksEngine } from './state.ts';
 
 /** How long a page may react to a browser action before its picture is taken. */
@@ -61,11 +61,10 @@ export async function handBackScreen(engine: TasksEngine, key: string, rawNote: 
   webLogins.handedBack(key);
   keepReturnedPage(engine, key);
   store.transaction(() => {
-    closeTaskCards(engine, agentId, userId, note);
+    screenReturned(engine, key, note);
     const data = { note: store.mask(note, userId), ...(!isOwner(userId) && { user: userId }) };
     store.audit('human', 'computer.handed_back', agentId, data);
   });
-  screenReturned(engine, agentId, userId, note);
   const info = computer.handBack(key);
   restartWaitingTasks(engine, key, note);
   return info;
@@ -190,27 +189,7 @@ function personHasScreen({ computer }: Pick<Engine, 'computer'>, key: string): b
   return computer?.info(key).control === 'human';
 }
 
-/** Closes the takeover cards of the person's tasks. A task with several such cards gets at most one new run. */
-function closeTaskCards(engine: TasksEngine, agentId: string, userId: string, note: string): void {
-  const { store } = engine;
-  const continued = new Set<string>();
-  for (const message of store.openCards(null, 'takeover')) {
-    const { card } = message;
-    if (card?.type !== 'takeover' || card.agentId !== agentId || card.status !== 'open') continue;
-    const { taskId } = card;
-    if (taskId === null || store.taskOwner(taskId) !== userId) continue;
-    changeCard(engine, message.id, { ...card, status: 'done', ...(note && { note }) });
-    const prompt = screenReturnedPrompt(card, note);
-    const isAwaited = deliver(engine, message.id, { kind: 'answer', text: note }, null, prompt);
-    if (!isAwaited && !continued.has(taskId)) startUnlessStopped(engine, taskId, prompt, message.id);
-    continued.add(taskId);
-  }
-}
-
-/**
- * Starts the person's waiting tasks of this agent that have no open card, because their wait for the screen had timed
- * out.
- */
+/** Starts this computer's waiting tasks that have no open card, because their wait for the screen had timed out. */
 function restartWaitingTasks(engine: TasksEngine, key: string, note: string): void {
   const { store, tasks } = engine;
   const restartIfStranded = (taskId: string) =>
@@ -219,8 +198,9 @@ function restartWaitingTasks(engine: TasksEngine, key: string, note: string): vo
       if (!task || tasks.busy(taskId) || !isStranded(engine, task) || personHasScreen(engine, key)) return;
       tasks.start(taskId, `${screenReturnedText(note)} Mach weiter.`);
     });
-  for (const taskId of store.unfinishedTasks(keyAgent(key))) {
-    if (store.taskOwner(taskId) !== keyUser(key) || tasks.liveRun(taskId)) continue;
+  const agentId = keyAgent(key);
+  for (const taskId of store.unfinishedTasks(agentId)) {
+    if (taskKey(engine, agentId, taskId) !== key || tasks.liveRun(taskId)) continue;
     // A run that was told `PAUSE` may still be ending, so check its task when its queue is empty.
     const { queues } = tasks.state;
     if (queues.has(taskId)) void queues.ended(taskId).then(() => restartIfStranded(taskId));

@@ -4,6 +4,7 @@ import { expect, test } from 'vitest';
 import { testRound, testTask } from '#db/store/testing.ts';
 import { removePerson } from '#engine/agents/leave-round.ts';
 import { addPerson } from '#services/rounds/members.ts';
+import { takeoverCard } from './browser-answers.ts';
 import { addTaskMessage } from './create.ts';
 import { taskScene } from './run/testing.ts';
 import { saveScreen } from './screen.ts';
@@ -40,6 +41,19 @@ test("a running task begins anew without its creator's accounts, session and pic
   });
   expect(shared.input.tools?.accountConnectors).toBeUndefined();
   expect(store.task(id)?.status).toBe('running');
+});
+
+test('a task that waits for a person at its screen goes on without them when somebody joins its round', async () => {
+  const { engine, store, agent, harness } = taskScene();
+  const round = testRound(store, OWNER_ID, [], [agent.id]);
+  const id = testTask(store, agent.id, round, { status: 'waiting' });
+  const card = takeoverCard(agent.id, id, 'Bitte einloggen');
+  store.addMessage({ chatId: round, author: 'agent', agentId: agent.id, taskId: id, card });
+
+  addPerson(engine, round, store.addUser('Mia'));
+  expect(store.openCards(null)).toEqual([]);
+  const { input } = await harness(0);
+  expect(input.prompt).toContain('Zu der Runde ist ein weiterer Mensch gekommen');
 });
 
 test("a round's task no longer has the accounts of a person who has left", async () => {

@@ -1,6 +1,8 @@
 /** Adapts the tasks of a round when people besides its creator join or leave. */
 
+import { attempt } from '#db/attempt.ts';
 import type { Engine } from '#engine/index.ts';
+import { startUnlessStopped } from './cards/decide.ts';
 import { removeRoundPictures } from './screen.ts';
 
 const PAUSE = { hint: 'Beginnt neu, weil ein Mensch zur Runde gekommen ist.' };
@@ -22,6 +24,21 @@ export function restartForRound(
   dropRoundGrants(engine, chatId);
   for (const [taskId, run] of [...tasks.state.runs]) {
     if (run.chatId === chatId) tasks.restart(taskId, PAUSE, RESTART_PROMPT);
+  }
+  attempt('Übernahmen in Runden', () => endRoundTakeovers(engine));
+}
+
+/**
+ * Closes the takeover cards from before others joined their round, and continues the tasks: they now use the round's
+ * computer, whose screen nobody can take over. Call it at each start, too, because a kill can come before.
+ */
+export function endRoundTakeovers(engine: Pick<Engine, 'store' | 'tasks'>): void {
+  const { store, tasks } = engine;
+  for (const message of store.openCards(null, 'takeover')) {
+    const { id, chatId, taskId } = message;
+    if (!taskId || !store.sharedRound(chatId)) continue;
+    tasks.expired(message);
+    if (!tasks.busy(taskId)) startUnlessStopped(engine, taskId, RESTART_PROMPT, id);
   }
 }
 

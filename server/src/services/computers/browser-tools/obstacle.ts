@@ -1,13 +1,11 @@
 import { setTimeout as sleep } from 'node:timers/promises';
 import type { Card, CardOf } from '@norv/shared/records/cards';
 import type { Message } from '@norv/shared/records/message';
-import { OWNER_ID } from '@norv/shared/team/people';
 import type { Engine } from '#engine/index.ts';
 import { inertLine } from '#prompts/result-block.ts';
 import { BROWSER_PREFIX } from '#runtime/browser-mcp.ts';
 import { changeCard } from '#services/announce.ts';
 import { ANNOUNCE_TOOL, screenReturnedText } from '#services/tasks/browser-answers.ts';
-import { computerKey } from '../keys.ts';
 
 const LOGIN_IN_PROGRESS =
   'Norvd meldet sich gerade an (Web-Login) — der Browser ist kurz gesperrt. Warte auf das Ergebnis von login und versuch es dann noch einmal.';
@@ -26,6 +24,8 @@ const OTHER_PAGE_RETURNED =
 const KEEP_MS = 180_000;
 const POLL_MS = 500;
 
+export type CardsEngine = Pick<Engine, 'emit' | 'store' | 'workKey'>;
+
 /** The last use of a computer's browser by a job, which is a task or a chat. */
 export interface BrowserUse {
   /** The computer key. */
@@ -42,10 +42,8 @@ export interface BrowserUse {
  * another job uses it: in a chat only briefly, because a person waits for the answer.
  */
 export async function browserObstacle(
-  engine: Pick<
-    Engine,
-    'browserUses' | 'computer' | 'daemonOptions' | 'emit' | 'now' | 'store' | 'tasks' | 'webLogins'
-  >,
+  engine: CardsEngine &
+    Pick<Engine, 'browserUses' | 'computer' | 'daemonOptions' | 'now' | 'tasks' | 'webLogins'>,
   { key, runId, tool, signal }: { key: string; runId: string; tool: string; signal: AbortSignal },
   waitForScreen: () => Promise<string | null>,
 ): Promise<string | null> {
@@ -92,9 +90,12 @@ function noteUse(
  * Keeps the open page for its job. Call when a person returns the screen, before their cards are closed: this continues
  * all jobs that asked, and another one could replace a form that the person has filled in.
  */
-export function keepReturnedPage(engine: Pick<Engine, 'browserUses' | 'now' | 'store'>, key: string): void {
-  const { browserUses, store } = engine;
-  const asked = takeoverCards(store, key).filter(({ card }) => !isPageReplaced(card));
+export function keepReturnedPage(
+  engine: CardsEngine & Pick<Engine, 'browserUses' | 'now'>,
+  key: string,
+): void {
+  const { browserUses } = engine;
+  const asked = takeoverCards(engine, key).filter(({ card }) => !isPageReplaced(card));
   const jobs = asked.map(({ chatId, card }) => card.taskId ?? chatId);
   const last = browserUses.findLast((use) => use.key === key);
   // After a restart, only the oldest card tells whose page it is. Newer ones may be of jobs that waited for the screen.
@@ -132,8 +133,8 @@ export function isActionOnPage(card: Card | null | undefined): boolean {
 }
 
 /** Tells on the takeover cards of other jobs that this one has used the browser, because their runs have paused. */
-function tellOfOtherPage(engine: Pick<Engine, 'emit' | 'store'>, key: string, job: string | null): void {
-  for (const { id, chatId, card } of takeoverCards(engine.store, key)) {
+function tellOfOtherPage(engine: CardsEngine, key: string, job: string | null): void {
+  for (const { id, chatId, card } of takeoverCards(engine, key)) {
     if ((card.taskId ?? chatId) === job || isPageReplaced(card)) continue;
     changeCard(engine, id, { ...card, reason: card.reason + OTHER_PAGE_FOR_PERSON });
   }
@@ -141,13 +142,13 @@ function tellOfOtherPage(engine: Pick<Engine, 'emit' | 'store'>, key: string, jo
 
 /** The open cards that ask a person to take over this computer, newest first. */
 export function takeoverCards(
-  store: Engine['store'],
+  engine: Pick<Engine, 'store' | 'workKey'>,
   key: string,
 ): (Message & { card: CardOf<'takeover'> })[] {
-  return store.openCards(null, 'takeover').flatMap((message) => {
+  return engine.store.openCards(null, 'takeover').flatMap((message) => {
     const { chatId, card } = message;
     if (card?.type !== 'takeover') return [];
-    return computerKey(card.agentId, store.chatOwner(chatId) ?? OWNER_ID) === key ? { ...message, card } : [];
+    return engine.workKey(card.agentId, chatId, card.taskId) === key ? { ...message, card } : [];
   });
 }
 

@@ -167,7 +167,7 @@ test('a hand-back of the screen answers the cards that asked this person for a t
   const late = takeover();
   const owners = takeover(store.chatForAgent(agent.id, 'usr_owner')?.id);
   const waiting = wait(heard.id);
-  screenReturned(engine, agent.id, mia, ' angemeldet ');
+  screenReturned(engine, `${agent.id}.${mia}`, 'angemeldet');
   expect(await waiting).toEqual({ kind: 'answer', text: 'angemeldet' });
   expect(later).toEqual([`${late.id} angemeldet`]);
   expect(store.message(late.id)?.card).toMatchObject({ status: 'done', note: 'angemeldet' });

@@ -5,10 +5,10 @@
 import { replaceableType } from '@norv/shared/messages/replaceable-cards';
 import type { Message } from '@norv/shared/records/message';
 import { isUnfinished } from '@norv/shared/tasks';
-import { OWNER_ID } from '@norv/shared/team/people';
 import { HttpError } from '#base/http-error.ts';
 import type { Engine } from '#engine/index.ts';
 import { changeCard } from '#services/announce.ts';
+import { screenReturnedPrompt, takeoverCards } from '#services/computers/browser-tools/obstacle.ts';
 import { addWaitingPrompt, isMarkedStopped, NOT_REJECTED } from '../prompts.ts';
 import { masked } from '../status.ts';
 import type { Verdict } from '../types.ts';
@@ -77,21 +77,25 @@ export function expired(engine: CardEngine, messageId: string): void {
   });
 }
 
-/** Closes the takeover cards of chat turns after the person who had the agent's screen has handed it back. */
+/**
+ * Closes the cards that asked for a computer's screen, after the person has handed it back. A task with several such
+ * cards gets at most one new run.
+ */
 export function screenReturned(
-  engine: CardEngine & Pick<Engine, 'chatRun'>,
-  agentId: string,
-  userId: string,
+  engine: CardEngine & Pick<Engine, 'chatRun' | 'workKey'>,
+  key: string,
   note: string,
 ): void {
-  const { store, tasks, chatRun } = engine;
-  const text = note.trim();
-  for (const message of store.openCards(null, 'takeover')) {
-    const { card } = message;
-    if (card?.type !== 'takeover' || card.agentId !== agentId || card.taskId !== null) continue;
-    if (card.status !== 'open' || (store.chatOwner(message.chatId) ?? OWNER_ID) !== userId) continue;
-    const updated = changeCard(engine, message.id, { ...card, status: 'done', ...(text && { note: text }) });
-    if (!tasks.cards.resolve(message.id, { kind: 'answer', text })) chatRun.takeoverReturned(updated, text);
+  const continued = new Set<string>();
+  for (const { id, card } of takeoverCards(engine, key)) {
+    const { taskId } = card;
+    const closed = changeCard(engine, id, { ...card, status: 'done', ...(note && { note }) });
+    const prompt = screenReturnedPrompt(card, note);
+    const isAwaited = deliver(engine, id, { kind: 'answer', text: note }, null, prompt);
+    if (taskId !== null) {
+      if (!isAwaited && !continued.has(taskId)) startUnlessStopped(engine, taskId, prompt, id);
+      continued.add(taskId);
+    } else if (!isAwaited) engine.chatRun.takeoverReturned(closed, note);
   }
 }
 

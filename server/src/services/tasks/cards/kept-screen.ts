@@ -2,7 +2,7 @@
 
 import type { Engine } from '#engine/index.ts';
 import { changeCard } from '#services/announce.ts';
-import { takeoverCards } from '#services/computers/browser-tools/obstacle.ts';
+import { type CardsEngine, takeoverCards } from '#services/computers/browser-tools/obstacle.ts';
 import { takeoverCard } from '../browser-answers.ts';
 
 const KEPT = 'Du steuerst den Bildschirm noch. Gib ihn zurück, damit es weitergeht.';
@@ -12,12 +12,12 @@ const KEPT = 'Du steuerst den Bildschirm noch. Gib ihn zurück, damit es weiterg
  * person, and the hand-back closes it and continues the work.
  */
 export function askForScreen(
-  engine: Pick<Engine, 'emitMessage' | 'store'>,
+  engine: Pick<Engine, 'emitMessage' | 'store' | 'workKey'>,
   key: string,
   { agentId, chatId, taskId }: { agentId: string; chatId: string; taskId: string | null },
 ): void {
   const { store } = engine;
-  const isAsked = takeoverCards(store, key).some(
+  const isAsked = takeoverCards(engine, key).some(
     (message) => message.chatId === chatId && message.card.taskId === taskId,
   );
   if (isAsked) return;
@@ -26,8 +26,8 @@ export function askForScreen(
 }
 
 /** Closes these cards when the person's control has ended without a hand-back, and continues the chats. */
-export function screenFreed(engine: Pick<Engine, 'chatRun' | 'emit' | 'store'>, key: string): void {
-  for (const { id, card } of takeoverCards(engine.store, key)) {
+export function screenFreed(engine: CardsEngine & Pick<Engine, 'chatRun'>, key: string): void {
+  for (const { id, card } of takeoverCards(engine, key)) {
     if (!card.reason.startsWith(KEPT)) continue;
     const closed = changeCard(engine, id, { ...card, status: 'done' });
     if (card.taskId === null) engine.chatRun.takeoverReturned(closed, '');

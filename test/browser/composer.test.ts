@@ -124,8 +124,12 @@ test('a recording that reaches its limit waits as an attachment', async () => {
   await page.getByRole('button', { name: 'Sprachmemo aufnehmen' }).click();
   await heardBeep(page);
   await page.clock.fastForward('10:00');
-  await page.getByText('10 Minuten erreicht — das Memo liegt als Anhang bereit').waitFor();
+  const limit = page.getByText('10 Minuten erreicht — was du danach gesagt hast, fehlt im Memo');
+  await limit.waitFor();
   await chips(page).getByText('„Lang“').waitFor();
+  // Who has spoken on with the phone in a pocket looks at it later.
+  await page.clock.runFor(60_000);
+  expect(await limit.count()).toBe(1);
   expect(await norvd.sent(chat)).toEqual([]);
 });
 

@@ -84,11 +84,13 @@ function upload({ chatId, threadId }: ChatOrThread, { key, file, durationMs }: V
 /** Attaches a recording that its person has not ended, and says so. */
 function attach(place: ChatOrThread, take: VoiceRecording): void {
   upload(place, take);
-  toast(
-    take.durationMs >= RECORDING_MAX_MS
-      ? '10 Minuten erreicht — das Memo liegt als Anhang bereit'
-      : 'Aufnahme beendet — das Memo liegt als Anhang bereit',
-  );
+  if (take.durationMs < RECORDING_MAX_MS) {
+    toast('Aufnahme beendet — das Memo liegt als Anhang bereit');
+    return;
+  }
+  // People speak on without looking at the screen, so the message stays until they have read it.
+  const duration = Number.POSITIVE_INFINITY;
+  toast('10 Minuten erreicht — was du danach gesagt hast, fehlt im Memo', { duration });
 }
 
 /** Attaches the recordings of this composer whose pages have ended, for example because they were loaded again. */

@@ -181,7 +181,7 @@ export function recallTool(
     description: DESCRIPTION,
     inputSchema: INPUT_SCHEMA,
     handler: async ({ question, area, from, until, agent: agentName, earlier, k }) => {
-      const wanted = text(question);
+      const wanted = firstWords(text(question), QUERY_MAX);
       if (!wanted) return 'Leere Frage.';
       const { store } = engine;
       const name = text(agentName);

@@ -85,11 +85,11 @@ export function downloadsFolder({ cfg }: ComputerManager, key: string): string |
 /**
  * The times at which the read-only parts were created; empty without any. A mount is lost once somebody on the host
  * replaces its source, as git does with tracked files. Then this text changes. Inode numbers would not do, because they
- * change by themselves on some disks.
+ * change by themselves on some disks. `isShown` leaves out parts by their path in the container.
  */
-export function partsState(manager: ComputerManager, key: string): string {
+export function partsState(manager: ComputerManager, key: string, isShown = (_: string) => true): string {
   return visibleFolders(manager, key)
-    .filter(({ kind, access }) => kind === 'person-part' && access === 'read')
+    .filter(({ kind, access, target }) => kind === 'person-part' && access === 'read' && isShown(target))
     .map(({ folder }) => String(statusOf(folder)?.birthtimeNs))
     .join();
 }

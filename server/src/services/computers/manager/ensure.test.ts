@@ -1,4 +1,7 @@
+import { mkdirSync } from 'node:fs';
+import { join } from 'node:path';
 import { afterEach, describe, expect, test, vi } from 'vitest';
+import { scratchFolder } from '../../../../../test/scratch-folder.ts';
 import { ComputerRefusedError } from '../errors.ts';
 import { checkIdle, holdComputer } from './idle.ts';
 import { removeComputer, resetComputerFiles, resetComputerProfile, stopComputer } from './stop.ts';
@@ -64,10 +67,13 @@ describe('starting', () => {
 
 describe('renewing', () => {
   async function running() {
-    const facts = { name: 'Ada', folders: ['/a'], isAwaited: false };
+    const root = scratchFolder('norv-own-folders-');
+    for (const name of ['a', 'b']) mkdirSync(join(root, name, '.norv'), { recursive: true });
+    const facts = { name: 'Ada', folders: ['a'], isAwaited: false };
     const made = await readyManager({
       identity: () => facts,
-      extraFolders: () => facts.folders,
+      extraFolders: () => facts.folders.map((name) => join(root, name)),
+      personParts: (folder) => [join(folder, '.norv')],
       awaitsPerson: () => facts.isAwaited,
     });
     await made.manager.ensure('ada');
@@ -76,7 +82,7 @@ describe('renewing', () => {
 
   test.each([
     ['a new name', { name: 'Bea' }],
-    ['a further folder', { folders: ['/a', '/b'] }],
+    ['a further folder', { folders: ['a', 'b'] }],
   ])('%s waits for runs, for the hand-back and for the work on the open page', async (_, change) => {
     const { manager, docker, facts, first } = await running();
     Object.assign(facts, change);
@@ -99,7 +105,10 @@ describe('renewing', () => {
   test("a node keeps a container that a person controls, because its folders are in the node's mirror", async () => {
     const { manager, docker, facts, first } = await running();
     docker.local = false;
-    first.mounts = first.mounts.map((mount) => (mount.startsWith('/') ? `/node/mirror${mount}` : mount));
+    // A node mounts no parts of own folders.
+    first.mounts = first.mounts
+      .filter((mount) => !mount.endsWith(':ro'))
+      .map((mount) => (mount.startsWith('/') ? `/node/mirror${mount}` : mount));
     facts.name = 'Bea';
     manager.setInfo('ada', { control: 'human' });
     await manager.ensure('ada');

@@ -31,15 +31,16 @@ export async function mountsShrink(manager: ComputerManager, key: string, name: 
 
   const wanted = new Map<unknown, { source?: string; readOnly: boolean }>();
   const args = runArgs(manager, key);
-  const wantedParts = partsLabel(manager, key);
+  const mounts = present.map(fields);
+  const shown = new Set(mounts.map(({ Destination }) => Destination));
+  // The parts of a folder that was added since are no part of the container's label.
+  const wantedParts = partsLabel(manager, key, (target) => shown.has(target));
   if (wantedParts && wantedParts !== `${PARTS_LABEL}=${parts}`) return true;
   for (const value of args.filter((_, index) => args[index - 1] === '-v')) {
     const [source, target, mode] = value.split(':');
     wanted.set(target, { source, readOnly: mode === 'ro' });
   }
   const { local } = manager.target;
-  const mounts = present.map(fields);
-  const shown = new Set(mounts.map(({ Destination }) => Destination));
   const writable = mounts.filter(({ Type, RW }) => Type === 'bind' && RW !== false);
   const isWritableNow = (path: string) =>
     writable.some(({ Destination }) => isWithin(String(Destination), path));

@@ -22,8 +22,12 @@ export function bindMounts(manager: ComputerManager, key: string): string[] {
 }
 
 /** The label with the state of the read-only parts at the creation of a container; null without such parts. */
-export function partsLabel(manager: ComputerManager, key: string): string | null {
-  const state = partsState(manager, key);
+export function partsLabel(
+  manager: ComputerManager,
+  key: string,
+  isShown?: (target: string) => boolean,
+): string | null {
+  const state = partsState(manager, key, isShown);
   return state ? `${PARTS_LABEL}=${sha256Hex(state).slice(0, 12)}` : null;
 }
 

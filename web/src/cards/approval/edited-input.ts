@@ -156,11 +156,15 @@ const UNCHANGED_MAX = 8;
 
 /**
  * Names the numbers, days and times that stay as they were after a person has changed another one or a list, such as
- * "Summe 357 €". Any of them may depend on the change, and only people can know. In a mail, only what contradicts the
- * change is named. Empty if there are none.
+ * "Summe 357 €". Any of them may depend on the change, and only people can know. In a mail or an announcement, only what
+ * contradicts the change is named. Empty if there are none.
  */
 export function unchangedBeside(original: ActionInput, input: ActionInput, preview: Preview): string {
-  if (preview.kind === 'mail') return replacedElsewhere(original, input);
+  if (preview.kind === 'mail') {
+    const isText = (name: string) => ['subject', 'body'].includes(mailRole(name) ?? '');
+    return replacedElsewhere(original, input, Object.keys(original).filter(isText));
+  }
+  if (preview.kind === 'text') return replacedElsewhere(original, input, Object.keys(original));
   if (preview.kind !== 'fields') return '';
   // The same units for both, because the currency beside a number could also be that of one that was added.
   const unit = (name: string) => unitOf(preview, original, name);
@@ -183,11 +187,10 @@ export function unchangedBeside(original: ActionInput, input: ActionInput, previ
 }
 
 /**
- * Names the sums, days and times that a person has replaced in the subject or the text of a mail but not in the other,
- * such as "Betreff 12. Mai". What else a mail says does not depend on the change.
+ * Names the sums, days and times that a person has replaced in one of these texts but not in another, such as
+ * "Betreff 12. Mai" in a mail. What else the texts say does not depend on the change.
  */
-function replacedElsewhere(original: ActionInput, input: ActionInput): string {
-  const names = Object.keys(original).filter((name) => ['subject', 'body'].includes(mailRole(name) ?? ''));
+function replacedElsewhere(original: ActionInput, input: ActionInput, names: readonly string[]): string {
   const foundIn = (mail: ActionInput, name: string) => new Set(String(mail[name]).match(IN_TEXT));
   const replaced = new Set<string>();
   for (const name of names) {

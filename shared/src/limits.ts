@@ -5,6 +5,9 @@ export const MESSAGE_MAX = 200_000;
 
 export const ATTACHMENTS_PER_MESSAGE = 10;
 
+/** An attachment, and any other file that enters or leaves a chat, in bytes. */
+export const ATTACHMENT_MAX = 25 * 1024 * 1024;
+
 /** An agent's job description, a project's briefing, or the instructions for all agents. */
 export const INSTRUCTIONS_MAX = 100_000;
 

@@ -1,8 +1,8 @@
 import { closeSync, fstatSync, openSync } from 'node:fs';
+import { ATTACHMENT_MAX } from '@norv/shared/limits';
 import { openFileInside, readAll } from '#base/safe-fs/index.ts';
 
-/** The maximal size of an attachment, and of any other file that enters or leaves a chat. */
-export const ATTACHMENT_MAX = 25 * 1024 * 1024;
+export { ATTACHMENT_MAX };
 
 /** The place of an attachment. */
 export interface StoredFile {

@@ -1,5 +1,6 @@
 // A real daemon answers no upload with a sign-in page, and the tests choose what the browser has stored.
 
+import { ATTACHMENT_MAX } from '@norv/shared/limits';
 import { afterAll, afterEach, beforeAll, expect, test, vi } from 'vitest';
 import { type FakeDaemon, startFakeDaemon, stopFakeDaemons } from '../../../../test/fakes/daemon/daemon.ts';
 import { openFakePage } from '../../../../test/fakes/daemon/page.ts';
@@ -30,6 +31,15 @@ test('a file that was saved again while it waited is sent as it was attached, an
   keptFile.mockResolvedValue(null);
   expect(await add(changed, { name: 'rechnung.xlsx' })).toBeUndefined();
   expect(listRef.current).toMatchObject([{ status: 'done' }, { status: 'error', error: '' }]);
+});
+
+test('a file that is too large is refused before its upload', async () => {
+  const requests = vi.spyOn(globalThis, 'fetch');
+  const { add, listRef } = queues.attachmentQueue('a');
+  const video = new Blob([new Uint8Array(ATTACHMENT_MAX + 1)]);
+  expect(await add(video, { name: 'glocke.mp4' })).toBeUndefined();
+  expect(listRef.current.at(-1)).toMatchObject({ status: 'error', error: 'Zu groß (max. 25,0 MB)' });
+  expect(requests).not.toHaveBeenCalled();
 });
 
 test('a file that a sign-in page has swallowed is uploaded again', async () => {

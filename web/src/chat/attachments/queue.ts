@@ -1,5 +1,7 @@
 import { errorText } from '@norv/shared/errors';
+import { sizeText } from '@norv/shared/format';
 import { isRecord, parseJson } from '@norv/shared/json';
+import { ATTACHMENT_MAX } from '@norv/shared/limits';
 import type { Attachment } from '@norv/shared/records/message';
 import { useEffect, useMemo } from 'react';
 import { api } from '../../client/api/index.ts';
@@ -193,12 +195,14 @@ function upload(key: string, item: QueueItem): Promise<Attachment | undefined> {
 
 async function uploadUntilAnswered(
   key: string,
-  { key: itemKey, name, voice, durationMs }: QueueItem,
+  { key: itemKey, name, size, voice, durationMs }: QueueItem,
   signal: AbortSignal,
 ): Promise<Attachment | undefined> {
   const [chatId = ''] = key.split('#');
   const change = (outcome: Partial<QueueItem>) => changeItem(key, itemKey, outcome);
   try {
+    // The daemon refuses such a file only after the whole upload, and the text beside it would wait until then.
+    if (size > ATTACHMENT_MAX) throw new Error(`Zu groß (max. ${sizeText(ATTACHMENT_MAX)})`);
     const file = await readableFile(itemKey);
     const preview = PREVIEWED.has(file.type) ? URL.createObjectURL(file) : null;
     change({ status: 'loading', error: null, preview });

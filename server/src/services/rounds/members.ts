@@ -2,6 +2,7 @@
 
 import type { Chat } from '@norv/shared/records/chat';
 import { GROUP_MIN_PARTICIPANTS } from '@norv/shared/records/round';
+import { OWNER_ID } from '@norv/shared/team/people';
 import { HttpError } from '#base/http-error.ts';
 import { userLabel } from '#services/people/profile.ts';
 import { SEE_WHAT_IS_DONE } from '#services/wake-ups.ts';
@@ -10,7 +11,7 @@ import { revive } from './pass/controls.ts';
 import type { Live, Plan } from './pass/state.ts';
 import { planFirst } from './pass/turns.ts';
 import { agentName } from './people.ts';
-import { assertAgentsFit, mustGroup, mustRound, TOO_FEW } from './setup.ts';
+import { assertAgentsFit, assertForWholeTeam, mustGroup, mustRound, TOO_FEW } from './setup.ts';
 import type { RoundsEngine } from './types.ts';
 
 const CUT_OFF = 'Die laufende Antwort wurde angehalten. Wenn dir etwas fehlt, frag noch einmal.';
@@ -20,10 +21,10 @@ const SPEAK_AGAIN = `Deine Antwort brach ab, weil ein Mensch dazugekommen ist. $
 export function addMember(engine: RoundsEngine, chatId: string, agentId: string): Chat {
   mustRound(engine, chatId);
   const { store } = engine;
-  // Everybody in the round must be allowed to see the agent.
-  if (!store.seesAgent(agentId, chatId) || store.archived(agentId)) {
+  if (!store.seesAgent(agentId, store.chatOwner(chatId) ?? OWNER_ID) || store.archived(agentId)) {
     throw new HttpError(404, 'Agent nicht gefunden');
   }
+  if (store.roundPeople(chatId).size > 0) assertForWholeTeam(engine, [agentId]);
   const members = store.groupMembers(chatId).map((member) => member.agentId);
   if (!members.includes(agentId)) {
     assertAgentsFit([...members, agentId]);

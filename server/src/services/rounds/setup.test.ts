@@ -24,7 +24,7 @@ it('refuses invalid rounds and stores nothing of them', () => {
     [{ memberIds: [paula], peopleIds: [OWNER_ID] }, FEW],
     [{ peopleIds: [mia] }, 'Zu zweit ist das eine Direktnachricht, keine Runde.'],
     [{ memberIds: [paula, 'agt_x'] }, 'Unbekannter Agent in der Runde.'],
-    [{ memberIds: [paula, secret], peopleIds: [mia] }, 'Unbekannter Agent in der Runde.'],
+    [{ memberIds: [paula, secret], peopleIds: [mia] }, 'Geheim ist privat'],
     [{ memberIds: [paula, CEO_ID] }, 'Der CEO kann keiner Runde angehören.'],
     [{ memberIds: [paula, emil], leadId: secret }, 'Die Leitung muss Mitglied der Runde sein.'],
     [{ memberIds: [paula, emil], peopleIds: ['usr_x'] }, 'Unbekannter Mensch in der Runde.'],
@@ -39,7 +39,11 @@ it('refuses invalid rounds and stores nothing of them', () => {
     expect(() => engine.groups.create(values, OWNER_ID)).toThrow(message);
   }
   expect(rounds()).toBe(before);
-  expect(engine.groups.create({ peopleIds: [mia, tom] }, OWNER_ID).title).toBe('Olga, Mia, Tom');
+  const round = engine.groups.create({ peopleIds: [mia, tom] }, OWNER_ID);
+  expect(round.title).toBe('Olga, Mia, Tom');
+  expect(() => addMember(engine, round.id, secret)).toThrow('Geheim ist privat');
+  const hers = testAgent(store, { name: 'Ihrer', visibility: 'private' }, mia).agent.id;
+  expect(() => addMember(engine, round.id, hers)).toThrow('Agent nicht gefunden');
   const dm = openDm(engine, mia, OWNER_ID);
   expect(openDm(engine, OWNER_ID, mia).id).toBe(dm.id);
   expect(() => addPerson(engine, dm.id, tom)).toThrow('Eine Direktnachricht bleibt zu zweit');

@@ -53,6 +53,19 @@ export function mustRound(
   return chat;
 }
 
+/**
+ * Throws if an agent is private, because everybody in a round sees its agents. Call this only for agents that the
+ * asking person sees, as the refusal names them.
+ */
+export function assertForWholeTeam({ store }: RoundsEngine, agentIds: readonly string[]): void {
+  const hidden = agentIds.map((id) => store.agent(id)).find((agent) => agent?.visibility === 'private');
+  if (!hidden) return;
+  throw new HttpError(
+    400,
+    `${hidden.name} ist privat — in eine Runde mit anderen Menschen können nur Agenten des ganzen Teams.`,
+  );
+}
+
 /** Throws if an agent cannot be in any round, or if there are too many agents. */
 export function assertAgentsFit(agentIds: readonly string[]): void {
   if (agentIds.some(isCeo)) throw new HttpError(400, CEO_REFUSED);
@@ -88,9 +101,7 @@ export function createRound(engine: RoundsEngine, values: NewRound, userId: stri
   if (!peopleIds.every((person) => store.user(person))) {
     throw new HttpError(400, 'Unbekannter Mensch in der Runde.');
   }
-  if (!peopleIds.every((person) => memberIds.every((agentId) => store.seesAgent(agentId, person)))) {
-    throw new HttpError(400, UNKNOWN_AGENT);
-  }
+  if (peopleIds.length > 0) assertForWholeTeam(engine, memberIds);
   if (1 + memberIds.length + peopleIds.length < GROUP_MIN_PARTICIPANTS) {
     const isPair = memberIds.length === 0 && peopleIds.length === 1;
     throw new HttpError(400, isPair ? 'Zu zweit ist das eine Direktnachricht, keine Runde.' : TOO_FEW);

@@ -340,6 +340,26 @@ test('a message does not overtake the approval before it', async () => {
   expect(JSON.stringify(norvd.connectorCalls())).toContain('langsam@');
 });
 
+test('an approval does not wait for the file of a message in another chat', async () => {
+  const chat = await askForMail('Jette', 'ebbe@example.com');
+  const { page, line } = await openChat((await norvd.hire('Jule')).chat);
+  const other = page.url();
+  await page.goto(`${line.url}/#/chats/${chat.id}`);
+  await button(page, 'Erlauben').waitFor();
+  await page.route(/\/attachments$/, (route) => route.abort());
+  line.set('lost');
+  await button(page, 'Erlauben').click();
+  await page.getByText('Freigabe wird gesendet …').waitFor();
+  await page.goto(other);
+  const file = { name: 'bestellung.txt', mimeType: 'text/plain', buffer: Buffer.from('x') };
+  await page.locator('input[type=file]').setInputFiles(file);
+  await field(page).fill('Trag das ein');
+  await field(page).press('Enter');
+  await page.getByText('Trag das ein', { exact: true }).first().waitFor();
+  line.set('up');
+  await expect.poll(() => JSON.stringify(norvd.connectorCalls())).toContain('ebbe@');
+});
+
 test('an approval that has waited for hours is asked again instead of sent', async () => {
   const chat = await askForMail('Frieda', 'spaet@example.com');
   const page = await openPage('about:blank');

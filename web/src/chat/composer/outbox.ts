@@ -142,7 +142,7 @@ function keep(message: Message, uploads: readonly string[]): void {
   kept.keep(
     message.id,
     { message, uploads, files },
-    { kind: 'queued', wanted, isSent: false, isLate: false },
+    { kind: 'queued', wanted, chatId: message.chatId, isSent: false, isLate: false },
   );
 }
 

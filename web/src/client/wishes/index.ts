@@ -54,6 +54,8 @@ interface Wish {
   body: object | undefined;
   /** In epoch milliseconds. */
   wanted: number;
+  /** The chat of the card that the wish is about. */
+  chatId?: string | undefined;
 }
 
 export interface WishState {
@@ -128,8 +130,15 @@ export function useIsSending(about: string): boolean {
 export function wish(about: string, name: WishName): Caller<'POST'> {
   return (path, ...args) => {
     const { address, body } = readArgs('POST', path, args);
-    return carry(randomId(), { about, name, address, body, wanted: Date.now() });
+    return carry(randomId(), { about, name, address, body, wanted: Date.now(), chatId: chatOf(about) });
   };
+}
+
+function chatOf(about: string): string | undefined {
+  const { messages, needsYou } = getAppState();
+  // People also approve in their inbox, which shows cards of chats that this page has never loaded.
+  const cards = [...needsYou, ...Object.values(messages).flat()];
+  return cards.find((card) => cardKey(card.id) === about)?.chatId;
 }
 
 /** Takes back the wish about a thing, even if an attempt is on its way that can still arrive. */
@@ -155,11 +164,8 @@ export function reconsider(about: string): boolean {
  * also applies to these approvals, which would otherwise reach the daemon after it.
  */
 export function takeBackApprovals(chatId: string): void {
-  const { messages, needsYou } = getAppState();
-  // People also approve in their inbox, which shows cards of chats that this page has never loaded.
-  const cards = [...(messages[chatId] ?? []), ...needsYou.filter((card) => card.chatId === chatId)];
-  for (const { about, name } of stored.all()) {
-    if (name === 'Freigabe' && cards.some(({ id }) => cardKey(id) === about)) takeBackWish(about);
+  for (const { about, name, chatId: place = chatId } of stored.all()) {
+    if (name === 'Freigabe' && place === chatId) takeBackWish(about);
   }
 }
 
@@ -195,6 +201,7 @@ async function carry<T>(id: string, wish: Wish): Promise<T> {
         id,
         wanted: wish.wanted,
         kind,
+        chatId: wish.chatId,
         kept: stored,
         isRevocable: !isStop,
         signal: own.stop.signal,

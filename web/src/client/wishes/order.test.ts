@@ -30,9 +30,11 @@ test.each<{ first: Turn[]; later: Turn[]; why: string }>([
   for (const one of later) expect(findEarlier(one, all)).toEqual(expect.arrayContaining(first));
 });
 
-test('only the approvals that were wanted before it wait for a queued message', () => {
-  const queued = turn('queued', 5);
+test('only the approvals in its chat that were wanted before it wait for a queued message', () => {
+  const queued = turn('queued', 5, { chatId: 'a' });
   const waits = (one: Turn) => findEarlier(one, [queued, one]).length > 0;
+  const earlier = ['a', 'b', undefined].map((chatId) => turn('approval', 4, { chatId }));
+  expect(earlier.map(waits)).toEqual([true, false, true]);
   const others = [turn('approval', 6), turn('message', 6), turn('other', 6)];
-  expect([turn('approval', 4), ...others].map(waits)).toEqual([true, false, false, false]);
+  expect(others.map(waits)).toEqual([false, false, false]);
 });

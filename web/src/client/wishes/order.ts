@@ -2,6 +2,8 @@
 export interface Turn {
   /** `queued`: a message that can't be sent yet, because it waits for its files or for the message before it. */
   kind: 'stop' | 'message' | 'queued' | 'approval' | 'other';
+  /** The chat of a queued message, or of the card that is approved. */
+  chatId?: string | undefined;
   /** When the person wanted it, in epoch milliseconds. */
   wanted: number;
   /** Whether an attempt is on its way. */
@@ -14,7 +16,7 @@ export interface Turn {
  * Returns the requests that have to go before this one. They go in the order in which the person wanted them, except:
  * - A stop goes first, because it also applies to what was wanted before it.
  * - A message goes before the approvals that haven't been sent: the agent reads "Halt!" before it uses the approval.
- *   Only the approvals that were wanted before it wait for a queued message, because its files may take long.
+ *   For a queued message, whose files may take long, only the approvals in its chat wait that were wanted before it.
  */
 export function findEarlier(own: Turn, all: readonly Turn[]): Turn[] {
   const approvals = all.filter(({ kind, isSent }) => kind === 'approval' && !isSent);
@@ -23,7 +25,10 @@ export function findEarlier(own: Turn, all: readonly Turn[]): Turn[] {
     if (kind === 'stop') return 0;
     return kind === 'message' ? Math.min(wanted, beforeApprovals) : wanted;
   };
+  const isInChat = ({ chatId }: Turn) => own.chatId === undefined || own.chatId === chatId;
   return all.filter((one) =>
-    one.kind === 'queued' ? own.kind === 'approval' && one.wanted >= own.wanted : orderOf(one) < orderOf(own),
+    one.kind === 'queued'
+      ? own.kind === 'approval' && one.wanted >= own.wanted && isInChat(one)
+      : orderOf(one) < orderOf(own),
   );
 }

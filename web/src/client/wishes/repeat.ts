@@ -22,7 +22,7 @@ let clockAheadMs = 0;
 /** Thrown when another window has taken the request over, or another request has taken its place. */
 export class Replaced extends Error {}
 
-export interface Repeated extends Pick<Turn, 'kind' | 'wanted'> {
+export interface Repeated extends Pick<Turn, 'kind' | 'wanted' | 'chatId'> {
   id: string;
   /** The list that keeps the request under its id until it is answered. */
   kept: Pick<KeptList<never>, 'isOurs' | 'setTurn'>;
@@ -46,11 +46,11 @@ export interface Repeated extends Pick<Turn, 'kind' | 'wanted'> {
  * `signal`, or with `Replaced`. The unanswered requests of all windows wait for each other (`findEarlier`).
  */
 export async function untilAnswered<T>(
-  { id, wanted, kind, kept, isRevocable, signal, onAttempt }: Repeated,
+  { id, wanted, kind, chatId, kept, isRevocable, signal, onAttempt }: Repeated,
   send: (mark: WishMark, signal: AbortSignal) => Promise<T>,
 ): Promise<T> {
   let answerMs = FIRST_ANSWER_MS;
-  const turn: Turn = { kind, wanted, isSent: false, isLate: false };
+  const turn: Turn = { kind, wanted, chatId, isSent: false, isLate: false };
   const earlierOnes = () => findEarlier(turn, allTurns());
   kept.setTurn(id, turn);
   for (;;) {

@@ -100,7 +100,7 @@ export function ApprovalCard({ message, card }: MessageCardProps<'approval'>) {
   function approve(scope: GrantScope): void {
     // The person has to see what stays as it was, because only they know whether that still fits.
     if (changing && edited?.unchanged && edited.unchanged !== seen) unfold(() => setSeen(edited.unchanged));
-    else void decide('approve', () => api.approve(message.id, changing ? edited?.input : undefined, scope));
+    else void decide('approve', () => api.approve(message, changing ? edited?.input : undefined, scope));
   }
 
   function switchChanging(): void {

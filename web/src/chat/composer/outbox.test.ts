@@ -174,15 +174,12 @@ describe('without an answer', () => {
     expect(drafts.draftOf('e')).toBe('');
   });
 
-  test.each(['chat', 'inbox'])('a stop takes back the approval that waits in its %s', async (place) => {
-    const id = `msg_${place}`;
-    const card = aMessage({ id, chatId: 'f' });
-    store.setAppState(place === 'chat' ? { messages: { f: [card] } } : { messages: {}, needsYou: [card] });
-    const attempts = () => daemon.requests.filter(({ path }) => path.endsWith(`${id}/approve`)).length;
+  test('a stop takes back the approval that waits in its chat', async () => {
+    const attempts = () => daemon.requests.filter(({ path }) => path.endsWith('msg_order/approve')).length;
     daemon.on('POST /api/messages/:id/approve', () => {
       throw new Refusal(502, 'Bad Gateway');
     });
-    const approval = api.approve(id).catch((error: Error) => error.name);
+    const approval = api.approve({ id: 'msg_order', chatId: 'f' }).catch((error: Error) => error.name);
     await expect.poll(attempts).toBe(1);
     await outbox.postMessage({ chatId: 'f' }, '/stopp');
     await vi.advanceTimersByTimeAsync(10_000);
@@ -195,7 +192,7 @@ describe('without an answer', () => {
     });
     const made = () =>
       daemon.requests.map(({ path }) => path).filter((path) => /approve|f\/messages/.test(path));
-    const approval = api.approve('msg_payment');
+    const approval = api.approve({ id: 'msg_payment', chatId: 'f' });
     await expect.poll(made).toContain('/api/messages/msg_payment/approve');
     const upload = daemon.hold('POST /api/chats/:id/attachments');
     void queues.attachmentQueue('f').add(file, { name: '', voice: true });

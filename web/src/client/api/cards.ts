@@ -10,6 +10,7 @@ import type {
 } from '@norv/shared/api/cards';
 import type { AgentProposal, DepartmentProposal } from '@norv/shared/records/agent';
 import type { GrantScope } from '@norv/shared/records/approval';
+import type { Message } from '@norv/shared/records/message';
 import { cardKey, type WishName, wish } from '../wishes/index.ts';
 import { fileAddress, get, post } from './requests.ts';
 
@@ -27,8 +28,11 @@ export const cards = {
   dismiss: (id: string) => decide(id)('/api/messages/:id/dismiss', { id }),
   trust: (id: string, decision: 'accept' | 'dismiss') =>
     decide(id)('/api/messages/:id/trust', { id }, { decision }),
-  approve: (id: string, input?: Record<string, unknown>, scope?: GrantScope) =>
-    decide(id, 'Freigabe')('/api/messages/:id/approve', { id }, { input, scope }),
+  approve: (
+    { id, chatId }: Pick<Message, 'id' | 'chatId'>,
+    input?: Record<string, unknown>,
+    scope?: GrantScope,
+  ) => wish(cardKey(id), 'Freigabe', chatId)('/api/messages/:id/approve', { id }, { input, scope }),
   reject: (id: string, rationale?: string) =>
     decide(id, 'Ablehnung')('/api/messages/:id/reject', { id }, { rationale }),
   answer: (id: string, answer: string) =>

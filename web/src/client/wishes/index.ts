@@ -16,7 +16,6 @@ import { prependToDraft } from '../draft.ts';
 import { formatShortDateTime } from '../format.ts';
 import { apiRequest, RequestError } from '../http.ts';
 import { sharedMap, useSharedEntry } from '../shared-value.ts';
-import { getAppState } from '../store.ts';
 import { keptList, randomId } from './kept.ts';
 import type { Turn } from './order.ts';
 import { Replaced, untilAnswered } from './repeat.ts';
@@ -54,7 +53,7 @@ interface Wish {
   body: object | undefined;
   /** In epoch milliseconds. */
   wanted: number;
-  /** The chat of the card that the wish is about. */
+  /** The chat of an approved card. Missing in approvals that an earlier version of the page has stored. */
   chatId?: string | undefined;
 }
 
@@ -125,20 +124,13 @@ export function useIsSending(about: string): boolean {
 
 /**
  * Returns a function that posts like `post` does, but as a wish. Its promise rejects with a `WishError` if the wish has
- * failed, and never because an answer is missing.
+ * failed, and never because an answer is missing. An approval needs the `chatId` of its card.
  */
-export function wish(about: string, name: WishName): Caller<'POST'> {
+export function wish(about: string, name: WishName, chatId?: string): Caller<'POST'> {
   return (path, ...args) => {
     const { address, body } = readArgs('POST', path, args);
-    return carry(randomId(), { about, name, address, body, wanted: Date.now(), chatId: chatOf(about) });
+    return carry(randomId(), { about, name, address, body, wanted: Date.now(), chatId });
   };
-}
-
-function chatOf(about: string): string | undefined {
-  const { messages, needsYou } = getAppState();
-  // People also approve in their inbox, which shows cards of chats that this page has never loaded.
-  const cards = [...needsYou, ...Object.values(messages).flat()];
-  return cards.find((card) => cardKey(card.id) === about)?.chatId;
 }
 
 /** Takes back the wish about a thing, even if an attempt is on its way that can still arrive. */

@@ -5,7 +5,7 @@
 
 import { lstatSync } from 'node:fs';
 import { dirname, join, relative } from 'node:path';
-import { realPath, statusOf, symlinkOnPath } from '#base/safe-fs/index.ts';
+import { realPath, symlinkOnPath } from '#base/safe-fs/index.ts';
 import { isOutsideKey } from './keys.ts';
 import type { ComputerManager } from './manager/index.ts';
 
@@ -80,18 +80,6 @@ export function visibleFolders(manager: ComputerManager, key: string): VisibleFo
 export function downloadsFolder({ cfg }: ComputerManager, key: string): string | null {
   const folder = isOutsideKey(key) ? cfg.outsideRunDirs?.(key)[0] : cfg.workDir?.(key);
   return folder === undefined ? null : join(folder, DOWNLOADS);
-}
-
-/**
- * The times at which the read-only parts were created; empty without any. A mount is lost once somebody on the host
- * replaces its source, as git does with tracked files. Then this text changes. Inode numbers would not do, because they
- * change by themselves on some disks. `isShown` leaves out parts by their path in the container.
- */
-export function partsState(manager: ComputerManager, key: string, isShown = (_: string) => true): string {
-  return visibleFolders(manager, key)
-    .filter(({ kind, access, target }) => kind === 'person-part' && access === 'read' && isShown(target))
-    .map(({ folder }) => String(statusOf(folder)?.birthtimeNs))
-    .join();
 }
 
 /** Whether a node syncs the folder with this machine. */

@@ -33,7 +33,7 @@ export async function mountsShrink(manager: ComputerManager, key: string, name: 
   const args = runArgs(manager, key);
   const mounts = present.map(fields);
   const shown = new Set(mounts.map(({ Destination }) => Destination));
-  // The parts of a folder that was added since are no part of the container's label.
+  // The container's label does not cover the parts of a folder that was added since.
   const wantedParts = partsLabel(manager, key, (target) => shown.has(target));
   if (wantedParts && wantedParts !== `${PARTS_LABEL}=${parts}`) return true;
   for (const value of args.filter((_, index) => args[index - 1] === '-v')) {

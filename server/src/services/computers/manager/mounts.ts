@@ -1,12 +1,13 @@
 /** Translates the folders that a computer shows into docker mounts, and checks the sources. */
 
 import { resolve } from 'node:path';
+import { statusOf } from '#base/safe-fs/index.ts';
 import { sha256Hex } from '#base/sha256.ts';
 import { rootAbove } from '#runtime/adapter.ts';
 import { isWithin } from '#services/approval/policy/paths.ts';
 import { MountSourceError } from '../errors.ts';
 import { isOutsideKey } from '../keys.ts';
-import { type FolderKind, linkProblem, partsState, travels, visibleFolders } from '../visible-folders.ts';
+import { type FolderKind, linkProblem, travels, visibleFolders } from '../visible-folders.ts';
 import type { ComputerManager } from './index.ts';
 
 /** The folders of these kinds lie in others, or belong to others. */
@@ -21,14 +22,20 @@ export function bindMounts(manager: ComputerManager, key: string): string[] {
   );
 }
 
-/** The label with the state of the read-only parts at the creation of a container; null without such parts. */
+/**
+ * The label with the times at which the read-only parts were created; null without any. A mount is lost once somebody on
+ * the host replaces its source, as git does with tracked files. Then this label changes. Inode numbers would not do,
+ * because they change by themselves on some disks. `isMounted` leaves out parts by their path in the container.
+ */
 export function partsLabel(
   manager: ComputerManager,
   key: string,
-  isShown?: (target: string) => boolean,
+  isMounted = (_target: string) => true,
 ): string | null {
-  const state = partsState(manager, key, isShown);
-  return state ? `${PARTS_LABEL}=${sha256Hex(state).slice(0, 12)}` : null;
+  const times = visibleFolders(manager, key)
+    .filter(({ kind, access, target }) => kind === 'person-part' && access === 'read' && isMounted(target))
+    .map(({ folder }) => String(statusOf(folder)?.birthtimeNs));
+  return times.length > 0 ? `${PARTS_LABEL}=${sha256Hex(times.join()).slice(0, 12)}` : null;
 }
 
 /** The host folders in which the key's runs work. */

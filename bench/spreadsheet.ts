@@ -1,4 +1,4 @@
-import { ATTACHMENT_MAX } from '../server/src/base/files/stored-file.ts';
+import { ATTACHMENT_MAX } from '@norv/shared/limits';
 import { Office } from '../server/src/services/office/index.ts';
 import { largestWorkbook } from '../test/peers/spreadsheet-samples.ts';
 import type { Benchmark } from './benchmark.ts';

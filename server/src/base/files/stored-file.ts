@@ -2,8 +2,6 @@ import { closeSync, fstatSync, openSync } from 'node:fs';
 import { ATTACHMENT_MAX } from '@norv/shared/limits';
 import { openFileInside, readAll } from '#base/safe-fs/index.ts';
 
-export { ATTACHMENT_MAX };
-
 /** The place of an attachment. */
 export interface StoredFile {
   path: string;

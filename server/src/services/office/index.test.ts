@@ -1,9 +1,9 @@
 import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { ATTACHMENT_MAX } from '@norv/shared/limits';
 import { afterEach, beforeEach, expect, it, onTestFinished, vi } from 'vitest';
 import { childCount, Slots } from '#base/child-run/index.ts';
-import { ATTACHMENT_MAX } from '#base/files/stored-file.ts';
 import { markdownToDocx } from './docx/index.ts';
 import { Office, type OfficeOptions } from './index.ts';
 import type { OfficeFailure, OfficeJob } from './job.ts';

@@ -1,6 +1,7 @@
 /** An office job, and the result that the agent gets for each way in which its child can end. */
+
+import { ATTACHMENT_MAX } from '@norv/shared/limits';
 import { type ChildEnd, plainObject } from '#base/child-run/index.ts';
-import { ATTACHMENT_MAX } from '#base/files/stored-file.ts';
 
 /**
  * The input of a job. `sheets` and `slides` are JSON texts, which are cheap to copy between processes. `maxBytes`

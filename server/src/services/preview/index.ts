@@ -20,9 +20,9 @@
 import { closeSync, fstatSync } from 'node:fs';
 import { stat } from 'node:fs/promises';
 import { sizeText } from '@norv/shared/format';
+import { ATTACHMENT_MAX } from '@norv/shared/limits';
 import type { AttachmentPreview } from '@norv/shared/records/files';
 import { type ChildTarget, childEntry, runChild, Slots, stopChildren } from '#base/child-run/index.ts';
-import { ATTACHMENT_MAX } from '#base/files/stored-file.ts';
 import { HttpError } from '#base/http-error.ts';
 import type { Engine } from '#engine/index.ts';
 import { PreviewCache } from './cache.ts';

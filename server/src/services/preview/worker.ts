@@ -1,8 +1,9 @@
 /** The entry of a preview child: reads one file and answers with its preview, or with the reason why there is none. */
 import { closeSync, fstatSync } from 'node:fs';
 import { errorText } from '@norv/shared/errors';
+import { ATTACHMENT_MAX } from '@norv/shared/limits';
 import { serveChild } from '#base/child-run/serve.ts';
-import { ATTACHMENT_MAX, openStored, type StoredFile } from '#base/files/stored-file.ts';
+import { openStored, type StoredFile } from '#base/files/stored-file.ts';
 import { readAll } from '#base/safe-fs/index.ts';
 import { PREVIEW_DEPTH, type PreviewAnswer, type PreviewJob } from './job.ts';
 import { renderPreview } from './render.ts';

@@ -1,8 +1,9 @@
 import { basename, dirname } from 'node:path';
 import { errorText } from '@norv/shared/errors';
+import { ATTACHMENT_MAX } from '@norv/shared/limits';
 import type { Attachment } from '@norv/shared/records/message';
 import { cut } from '@norv/shared/text';
-import { ATTACHMENT_MAX, readStored, type StoredFile } from '#base/files/stored-file.ts';
+import { readStored, type StoredFile } from '#base/files/stored-file.ts';
 import { HttpError } from '#base/http-error.ts';
 import type { Engine } from '#engine/index.ts';
 import { previewKind, TEXT_TIMEOUT_MS } from '#services/preview/job.ts';

@@ -1,5 +1,4 @@
-export { ATTACHMENTS_PER_MESSAGE } from '@norv/shared/limits';
-export { ATTACHMENT_MAX } from '#base/files/stored-file.ts';
+export { ATTACHMENT_MAX, ATTACHMENTS_PER_MESSAGE } from '@norv/shared/limits';
 
 /** The most bytes of text files in one prompt. */
 export const TEXT_INLINE_MAX = 60_000;

@@ -5,8 +5,8 @@ import { closeSync, type Dirent, fstatSync, read } from 'node:fs';
 import { opendir } from 'node:fs/promises';
 import { join, relative } from 'node:path';
 import { promisify } from 'node:util';
+import { ATTACHMENT_MAX } from '@norv/shared/limits';
 import { Slices } from '#base/async/slices.ts';
-import { ATTACHMENT_MAX } from '#base/files/stored-file.ts';
 import { openFileInside, statusOf, symlinkOnPath } from '#base/safe-fs/index.ts';
 
 /** The folder in a run folder whose new and changed files are shown after the run. */

@@ -3,11 +3,11 @@
 import { basename, join, relative } from 'node:path';
 import { sizeText } from '@norv/shared/format';
 import { isRecord, parseJson } from '@norv/shared/json';
+import { ATTACHMENT_MAX } from '@norv/shared/limits';
 import type { Attachment, Message } from '@norv/shared/records/message';
 import { goesOnByItself } from '@norv/shared/tasks';
 import { truncate } from '@norv/shared/text';
 import { Slices } from '#base/async/slices.ts';
-import { ATTACHMENT_MAX } from '#base/files/stored-file.ts';
 import { readInside, statInside } from '#base/safe-fs/index.ts';
 import { retryUntilStored, skipDuringOutage } from '#db/outage.ts';
 import { awaitsFiles } from '#services/node/hub/run-files.ts';

@@ -2,8 +2,8 @@
 
 import { dirname, join } from 'node:path';
 import { errorText } from '@norv/shared/errors';
+import { ATTACHMENT_MAX } from '@norv/shared/limits';
 import type { Attachment } from '@norv/shared/records/message';
-import { ATTACHMENT_MAX } from '#base/files/stored-file.ts';
 import { tryTo } from '#base/safe-fs/handles.ts';
 import { removeInside } from '#base/safe-fs/index.ts';
 import { sha256Hex } from '#base/sha256.ts';

@@ -5,7 +5,7 @@
 
 import { closeSync, fstatSync } from 'node:fs';
 import { basename, join, relative } from 'node:path';
-import { ATTACHMENT_MAX } from '#base/files/stored-file.ts';
+import { ATTACHMENT_MAX } from '@norv/shared/limits';
 import { foldName, openedRelative, openFileInside, readAll } from '#base/safe-fs/index.ts';
 import { type MediaEngine, type MediaLocation, type NamedFile, SHOW_MAX_FILES } from './types.ts';
 

@@ -2,8 +2,8 @@
 
 import { sizeText } from '@norv/shared/format';
 import { textOf } from '@norv/shared/json';
+import { ATTACHMENT_MAX } from '@norv/shared/limits';
 import { counted } from '@norv/shared/text';
-import { ATTACHMENT_MAX } from '#base/files/stored-file.ts';
 import { schema, text } from '#base/mcp/schema.ts';
 import type { McpToolDef } from '#base/mcp/tool.ts';
 import { asText } from '#services/text.ts';

@@ -8,8 +8,8 @@
  */
 
 import { errorText } from '@norv/shared/errors';
+import { ATTACHMENT_MAX } from '@norv/shared/limits';
 import { cut } from '@norv/shared/text';
-import { ATTACHMENT_MAX } from '#base/files/stored-file.ts';
 import type { Execution, RuntimeProcess } from '#runtime/adapter.ts';
 import { SCRIPT } from './script.ts';
 

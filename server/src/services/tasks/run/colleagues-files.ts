@@ -1,6 +1,6 @@
 import { basename, dirname, join, relative } from 'node:path';
 import { setImmediate } from 'node:timers/promises';
-import { ATTACHMENT_MAX } from '#base/files/stored-file.ts';
+import { ATTACHMENT_MAX } from '@norv/shared/limits';
 import { readInside, statInside, statusOf } from '#base/safe-fs/index.ts';
 import { lines } from '#prompts/text.ts';
 import type { TasksEngine } from '../state.ts';

@@ -5,8 +5,8 @@
 
 import { join } from 'node:path';
 import { sizeText } from '@norv/shared/format';
+import { ATTACHMENT_MAX } from '@norv/shared/limits';
 import { cut, unescapeNewlines } from '@norv/shared/text';
-import { ATTACHMENT_MAX } from '#base/files/stored-file.ts';
 import type { ToolText } from '#base/mcp/schema.ts';
 import type { McpToolDef } from '#base/mcp/tool.ts';
 import { berlinDay } from '#base/time/berlin-time.ts';

@@ -3,7 +3,7 @@
 import { closeSync, fstatSync } from 'node:fs';
 import { basename, relative, sep } from 'node:path';
 import { sizeText } from '@norv/shared/format';
-import { ATTACHMENT_MAX } from '#base/files/stored-file.ts';
+import { ATTACHMENT_MAX } from '@norv/shared/limits';
 import { foldName, openedRelative, openFileInside, readAll } from '#base/safe-fs/index.ts';
 import { liesInside } from '#base/safe-fs/open.ts';
 import { OUTSIDE, resolveMediaPath } from '../../media/resolve.ts';

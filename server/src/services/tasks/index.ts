@@ -156,8 +156,9 @@ export class Tasks {
   }
 
   /**
-   * Call after the first person besides its creator has joined a round. Its runs under way begin anew, without the
-   * creator's own apps and device. A run that has delivered its result may still finish.
+   * Call after the first person besides its creator has joined a round. Its runs under way, and the tasks that wait for
+   * the creator at the agent's screen, begin anew without the creator's own apps and device. A run that has delivered
+   * its result may still finish.
    */
   roundShared(chatId: string): void {
     restartForRound(this.#engine, chatId);

@@ -30,7 +30,8 @@ export function restartForRound(
 
 /**
  * Closes the takeover cards from before others joined their round, and continues the tasks: they now use the round's
- * computer, whose screen nobody can take over. Call it at each start, too, because a kill can come before.
+ * computer, whose screen nobody can take over. Also call it at each start, because the daemon can be killed between the
+ * joining and this step.
  */
 export function endRoundTakeovers(engine: Pick<Engine, 'store' | 'tasks'>): void {
   const { store, tasks } = engine;

@@ -24,7 +24,7 @@ const OTHER_PAGE_RETURNED =
 const KEEP_MS = 180_000;
 const POLL_MS = 500;
 
-export type CardsEngine = Pick<Engine, 'emit' | 'store' | 'workKey'>;
+type TakeoverEngine = Pick<Engine, 'emit' | 'store' | 'workKey'>;
 
 /** The last use of a computer's browser by a job, which is a task or a chat. */
 export interface BrowserUse {
@@ -42,7 +42,7 @@ export interface BrowserUse {
  * another job uses it: in a chat only briefly, because a person waits for the answer.
  */
 export async function browserObstacle(
-  engine: CardsEngine &
+  engine: TakeoverEngine &
     Pick<Engine, 'browserUses' | 'computer' | 'daemonOptions' | 'now' | 'tasks' | 'webLogins'>,
   { key, runId, tool, signal }: { key: string; runId: string; tool: string; signal: AbortSignal },
   waitForScreen: () => Promise<string | null>,
@@ -91,7 +91,7 @@ function noteUse(
  * all jobs that asked, and another one could replace a form that the person has filled in.
  */
 export function keepReturnedPage(
-  engine: CardsEngine & Pick<Engine, 'browserUses' | 'now'>,
+  engine: TakeoverEngine & Pick<Engine, 'browserUses' | 'now'>,
   key: string,
 ): void {
   const { browserUses } = engine;
@@ -133,7 +133,7 @@ export function isActionOnPage(card: Card | null | undefined): boolean {
 }
 
 /** Tells on the takeover cards of other jobs that this one has used the browser, because their runs have paused. */
-function tellOfOtherPage(engine: CardsEngine, key: string, job: string | null): void {
+function tellOfOtherPage(engine: TakeoverEngine, key: string, job: string | null): void {
   for (const { id, chatId, card } of takeoverCards(engine, key)) {
     if ((card.taskId ?? chatId) === job || isPageReplaced(card)) continue;
     changeCard(engine, id, { ...card, reason: card.reason + OTHER_PAGE_FOR_PERSON });

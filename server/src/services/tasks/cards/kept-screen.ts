@@ -2,7 +2,7 @@
 
 import type { Engine } from '#engine/index.ts';
 import { changeCard } from '#services/announce.ts';
-import { type CardsEngine, takeoverCards } from '#services/computers/browser-tools/obstacle.ts';
+import { takeoverCards } from '#services/computers/browser-tools/obstacle.ts';
 import { takeoverCard } from '../browser-answers.ts';
 
 const KEPT = 'Du steuerst den Bildschirm noch. Gib ihn zurück, damit es weitergeht.';
@@ -26,7 +26,10 @@ export function askForScreen(
 }
 
 /** Closes these cards when the person's control has ended without a hand-back, and continues the chats. */
-export function screenFreed(engine: CardsEngine & Pick<Engine, 'chatRun'>, key: string): void {
+export function screenFreed(
+  engine: Pick<Engine, 'chatRun' | 'emit' | 'store' | 'workKey'>,
+  key: string,
+): void {
   for (const { id, card } of takeoverCards(engine, key)) {
     if (!card.reason.startsWith(KEPT)) continue;
     const closed = changeCard(engine, id, { ...card, status: 'done' });

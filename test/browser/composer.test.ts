@@ -127,7 +127,7 @@ test('a recording that reaches its limit waits as an attachment', async () => {
   const limit = page.getByText('10 Minuten erreicht — was du danach gesagt hast, fehlt im Memo');
   await limit.waitFor();
   await chips(page).getByText('„Lang“').waitFor();
-  // Who has spoken on with the phone in a pocket looks at it later.
+  // People who have spoken on with the phone in a pocket look at it later.
   await page.clock.runFor(60_000);
   expect(await limit.count()).toBe(1);
   expect(await norvd.sent(chat)).toEqual([]);

@@ -24,7 +24,7 @@ export function addMember(engine: RoundsEngine, chatId: string, agentId: string)
   if (!store.seesAgent(agentId, store.chatOwner(chatId) ?? OWNER_ID) || store.archived(agentId)) {
     throw new HttpError(404, 'Agent nicht gefunden');
   }
-  if (store.roundPeople(chatId).size > 0) assertForWholeTeam(engine, [agentId]);
+  if (store.sharedRound(chatId)) assertForWholeTeam(engine, [agentId]);
   const members = store.groupMembers(chatId).map((member) => member.agentId);
   if (!members.includes(agentId)) {
     assertAgentsFit([...members, agentId]);

@@ -191,7 +191,7 @@ export function unchangedBeside(original: ActionInput, input: ActionInput, previ
  * "Betreff 12. Mai" in a mail. What else the texts say does not depend on the change.
  */
 function replacedElsewhere(original: ActionInput, input: ActionInput, names: readonly string[]): string {
-  const foundIn = (mail: ActionInput, name: string) => new Set(String(mail[name]).match(IN_TEXT));
+  const foundIn = (version: ActionInput, name: string) => new Set(String(version[name]).match(IN_TEXT));
   const replaced = new Set<string>();
   for (const name of names) {
     const kept = foundIn(input, name);

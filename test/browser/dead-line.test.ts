@@ -789,6 +789,36 @@ test('a message whose agent is deleted before the line is back leaves its text',
     .toBe('Bestell 500 Liter Heizöl');
 });
 
+test('a correction of a hint follows it once the line is back', async () => {
+  const { agent } = await norvd.hire('Inga');
+  const { chat } = await norvd.hire('Ilja');
+  const pause = norvd.pause();
+  norvd.answer('Lass Inga schreiben', delegateStep('Inga', 'Rechnung schreiben', pause.step), '#say Gut.');
+  await norvd.say(chat, 'Lass Inga schreiben');
+  await expect.poll(async () => (await taskOf(agent))?.status).toBe('running');
+  const line = await startLine(norvd.url);
+  const page = await openPage(`${line.url}/#/tasks/${(await taskOf(agent))?.id}`);
+  const hint = page.getByRole('textbox', { name: /^Hinweis an Inga/ });
+  await hint.waitFor();
+  line.set('held');
+  for (const words of ['Nimm 520 Euro', 'Halt, 480 Euro!']) {
+    await hint.fill(words);
+    await hint.press('Enter');
+    await expect.poll(() => hint.inputValue()).toBe('');
+  }
+  await page.getByText(WAITS).waitFor();
+  line.set('up');
+  await page.getByText(WAITS).waitFor({ state: 'detached' });
+  const isHint = ({ author, text }: Message) => author === 'human' && text.includes('Euro');
+  const details = `/api/tasks/${(await taskOf(agent))?.id}`;
+  const hints = async () =>
+    (await norvd.ask<{ messages: Message[] }>('GET', details)).messages
+      .filter(isHint)
+      .map(({ text }) => text);
+  await expect.poll(hints).toEqual(['Nimm 520 Euro', 'Halt, 480 Euro!']);
+  pause.release();
+});
+
 test('who has left the task reads that a hint was too old to be sent', async () => {
   const { agent } = await norvd.hire('Ilse');
   const { chat } = await norvd.hire('Ingo');
@@ -801,9 +831,11 @@ test('who has left the task reads that a hint was too old to be sent', async () 
   await page.goto(`${norvd.url}/#/tasks/${(await taskOf(agent))?.id}`);
   await page.route(/\/message$/, (route) => route.abort());
   const hint = page.getByRole('textbox', { name: /^Hinweis an Ilse/ });
-  await hint.fill('Nicht die am Grat');
-  await hint.press('Enter');
-  await page.getByText(WAITS).waitFor();
+  for (const words of ['Nimm die am Grat', 'Halt, doch die im Tal']) {
+    await hint.fill(words);
+    await hint.press('Enter');
+    await page.getByText(WAITS).waitFor();
+  }
   await page.goto(`${norvd.url}/#/chats/${chat.id}`);
   await hint.waitFor({ state: 'detached' });
   await page.clock.fastForward('03:00:00');
@@ -811,7 +843,7 @@ test('who has left the task reads that a hint was too old to be sent', async () 
   await page.clock.runFor(20_000);
   await page.getByText('Nicht gesendet, weil die Verbindung zu lange weg war.').waitFor();
   await button(page, 'Zum Auftrag').click();
-  await expect.poll(() => hint.inputValue()).toBe('Nicht die am Grat');
+  await expect.poll(() => hint.inputValue()).toBe('Nimm die am Grat\nHalt, doch die im Tal');
   pause.release();
 });
 

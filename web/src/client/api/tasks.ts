@@ -7,7 +7,7 @@ const steer = (id: string, name: WishName) => wish(taskKey(id), name);
 
 export const tasks = {
   task: (id: string) => get('/api/tasks/:id', { id }),
-  /** A text that can't be sent returns to its field. Another message must wait for the answer. */
+  /** A text that can't be sent returns to its field, together with those that wait behind it. */
   taskMessage: (id: string, text: string) =>
     wish(taskMessageKey(id), 'Nachricht')(
       '/api/tasks/:id/message',

@@ -83,10 +83,11 @@ interface Running {
   attempt: Promise<unknown>;
   until: number;
 }
+/** By the thing that the wish is about. Messages replace no earlier ones, so they stand here by their own ids. */
 const running = new Map<string, Running>();
 const stored = keptList<Wish>('wish', (id, wish) => {
   // The state tells people of a failure.
-  if (!running.has(wish.about)) carry(id, wish).catch(() => {});
+  if (!running.has(placeOf(id, wish))) carry(id, wish).catch(() => {});
 });
 
 export const cardKey = (messageId: string): string => `card ${messageId}`;
@@ -133,6 +134,11 @@ export function wish(about: string, name: WishName, chatId?: string): Caller<'PO
   };
 }
 
+/** The key of a wish in `running`. */
+function placeOf(id: string, { name, about }: Wish): string {
+  return name === 'Nachricht' ? id : about;
+}
+
 /** Takes back the wish about a thing, even if an attempt is on its way that can still arrive. */
 function takeBackWish(about: string): void {
   running.get(about)?.stop.abort(new Replaced());
@@ -172,13 +178,14 @@ async function carry<T>(id: string, wish: Wish): Promise<T> {
   const kind = KINDS[name] ?? 'other';
   // People still mean a stop after hours, and a late stop can do no harm.
   const isStop = kind === 'stop';
-  const earlier = running.get(about);
+  const place = placeOf(id, wish);
+  const earlier = running.get(place);
   const own: Running = { attempt: Promise.resolve(), until: 0, ...earlier, stop: new AbortController() };
-  running.set(about, own);
+  running.set(place, own);
   stored.keep(id, wish);
   if (name !== 'Nachricht') stored.dropOthers(id, (other) => other.about === about);
   const show = (state: WishState | null) => {
-    if (running.get(about) === own) states.set(about, state);
+    if (running.get(place) === own) states.set(about, state);
   };
   show({ name, state: 'sending' });
   if (earlier) {
@@ -221,17 +228,27 @@ async function carry<T>(id: string, wish: Wish): Promise<T> {
     return answer;
   } catch (error) {
     if (error instanceof Replaced) {
-      show(null);
+      // A message may have returned to its field together with the one that has failed before it.
+      if (states.get(about)?.state !== 'failed') show(null);
       throw new WishError();
     }
-    if (name === 'Nachricht') prependToDraft(about, textOf(fields(wish.body).text));
+    if (name === 'Nachricht') returnMessages(about);
     show({ name, state: 'failed', error: errorText(error) });
-    if (running.get(about) === own && !shown.includes(about)) tellUnseen(about, errorText(error));
+    if (running.get(place) === own && !shown.includes(about)) tellUnseen(about, errorText(error));
     throw new WishError(errorText(error));
   } finally {
     stored.drop(id);
-    if (running.get(about) === own) running.delete(about);
+    if (running.get(place) === own) running.delete(place);
   }
+}
+
+/** Returns the texts of all messages about a thing that haven't arrived to their field, in order. */
+function returnMessages(about: string): void {
+  const isMeant = (wish: Wish) => wish.about === about;
+  const messages = stored.all().filter(isMeant);
+  stored.dropOthers('', isMeant);
+  messages.sort((a, b) => a.wanted - b.wanted);
+  prependToDraft(about, ...messages.map(({ body }) => textOf(fields(body).text)));
 }
 
 function wait(ms: number): Promise<void> {

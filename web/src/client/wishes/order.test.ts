@@ -18,6 +18,11 @@ test.each<{ first: Turn[]; later: Turn[]; why: string }>([
     later: [turn('message', 1), turn('approval', 2, sent)],
   },
   { why: 'words go before a waiting approval', first: [turn('message', 9)], later: [turn('approval', 1)] },
+  {
+    why: 'a correction follows the words before it',
+    first: [turn('message', 8)],
+    later: [turn('message', 9), turn('approval', 1)],
+  },
   { why: 'words follow a sent approval', first: [turn('approval', 1, sent)], later: [turn('message', 9)] },
   {
     why: 'nobody waits in a circle',

@@ -26,9 +26,9 @@ export function findEarlier(own: Turn, all: readonly Turn[]): Turn[] {
     return kind === 'message' ? Math.min(wanted, beforeApprovals) : wanted;
   };
   const isInChat = ({ chatId }: Turn) => own.chatId === undefined || own.chatId === chatId;
-  return all.filter((one) =>
-    one.kind === 'queued'
-      ? own.kind === 'approval' && one.wanted >= own.wanted && isInChat(one)
-      : orderOf(one) < orderOf(own),
-  );
+  return all.filter((one) => {
+    if (one.kind === 'queued') return own.kind === 'approval' && one.wanted >= own.wanted && isInChat(one);
+    if (one.kind === 'message' && own.kind === 'message') return one.wanted < own.wanted;
+    return orderOf(one) < orderOf(own);
+  });
 }

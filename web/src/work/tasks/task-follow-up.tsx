@@ -5,7 +5,7 @@ import { api } from '../../client/api/index.ts';
 import { useComposerDraft } from '../../client/draft.ts';
 import { insteadPlaceholder } from '../../client/rules/decisions.ts';
 import { useAppStore } from '../../client/store.ts';
-import { taskMessageKey, useIsSending } from '../../client/wishes/index.ts';
+import { taskMessageKey } from '../../client/wishes/index.ts';
 import { IconButton } from '../../ui/controls/button.tsx';
 import { Textarea } from '../../ui/controls/field.tsx';
 import { SendIcon } from '../../ui/icons.ts';
@@ -21,7 +21,6 @@ export interface TaskFollowUpProps {
 export function TaskFollowUp({ task, agentName }: TaskFollowUpProps) {
   const draftKey = taskMessageKey(task.id);
   const [text, setText] = useComposerDraft(draftKey);
-  const isSending = useIsSending(draftKey);
   const wording = useTasksWording();
   const instead = useAppStore(({ needsYou }) => insteadPlaceholder(needsYou, task.id));
   const placeholder =
@@ -32,7 +31,7 @@ export function TaskFollowUp({ task, agentName }: TaskFollowUpProps) {
 
   function send(): void {
     const message = text.trim();
-    if (!message || isSending) return;
+    if (!message) return;
     setText('');
     // The note above the field says why a message has failed.
     api.taskMessage(task.id, message).catch(() => {});
@@ -64,7 +63,6 @@ export function TaskFollowUp({ task, agentName }: TaskFollowUpProps) {
           side="top"
           variant="primary"
           disabled={!text.trim()}
-          busy={isSending}
           onClick={send}
           className="m-1.5 rounded-full"
         >

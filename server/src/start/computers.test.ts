@@ -3,6 +3,8 @@ import { expect, test } from 'vitest';
 import { inviteUser } from '#engine/agents/people.ts';
 import { BROWSER_PREFIX } from '#runtime/browser-mcp.ts';
 import type { ComputerDispatcher } from '#services/computers/index.ts';
+import { stopComputer } from '#services/computers/manager/stop.ts';
+import { readyManager } from '#services/computers/manager/testing.ts';
 import { approval } from '#services/devices/push/testing.ts';
 import { ANNOUNCE_TOOL, takeoverCard } from '#services/tasks/browser-answers.ts';
 import { agentWithTasks } from '#services/tasks/check/testing.ts';
@@ -45,4 +47,24 @@ test('a computer keeps the page that a person has returned until its task has us
   expect([engine.store.openCards(null).length, cfg.awaitsPerson?.(agent.id)]).toEqual([0, true]);
   await check(`${BROWSER_PREFIX}browser_snapshot`, {});
   expect(cfg.awaitsPerson?.(agent.id)).toBe(false);
+});
+
+test('a card that asks for a person says once that a computer which has slept may no longer show its page', async () => {
+  const { engine, agent, chat, store } = agentWithTasks();
+  addComputers(engine, readSettings({ NORV_DATA_DIR: engine.daemonOptions.dataDir }));
+  const { pagesClosed } = (engine.computer as ComputerDispatcher).local.cfg;
+  const { manager } = await readyManager({ pagesClosed });
+  await manager.ensure(agent.id);
+  const card = takeoverCard(agent.id, null, 'Bitte unterschreiben');
+  const { id } = store.addMessage({ chatId: chat.id, author: 'agent', agentId: agent.id, card });
+  await manager.ensure(agent.id);
+  expect(store.message(id)?.card).toEqual(card);
+  for (let night = 0; night < 2; night++) {
+    await stopComputer(manager, agent.id);
+    await manager.ensure(agent.id);
+  }
+  const reason = expect.stringMatching(
+    /^Bitte unterschreiben \(Der Browser wurde inzwischen neu gestartet\.[^(]*\)$/,
+  );
+  expect(store.message(id)?.card).toEqual({ ...card, reason });
 });

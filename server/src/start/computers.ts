@@ -10,7 +10,7 @@ import { skipDuringOutage } from '#db/outage.ts';
 import type { Store } from '#db/store/index.ts';
 import type { Engine } from '#engine/index.ts';
 import { createAgentServer } from '#http/server.ts';
-import { isActionOnPage } from '#services/computers/browser-tools/obstacle.ts';
+import { isActionOnPage, tellOfNewBrowser } from '#services/computers/browser-tools/obstacle.ts';
 import { bridgeAddress } from '#services/computers/host-gateway.ts';
 import { ComputerDispatcher } from '#services/computers/index.ts';
 import { instanceId } from '#services/computers/instance.ts';
@@ -103,6 +103,7 @@ function sharedConfig(engine: Engine, settings: ComputerSettings, instance: stri
     keyExists: (key) => keyExists(engine, key),
     isAbandoned: (key) => isAbandoned(engine, key),
     awaitsPerson: (key) => awaitsPerson(engine, key),
+    pagesClosed: (key) => attempt('Neuer Browser', () => tellOfNewBrowser(engine, key)),
     outsideProjects: (key) => tasks.outsideProjects(key),
     outsideRunDirs: (key) => tasks.outsideRunDirs(key),
     outsideAnchors: () => [outsideRoot(config.root), projects.root],

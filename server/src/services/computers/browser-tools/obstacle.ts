@@ -16,7 +16,11 @@ const OTHER_PAGE =
 const OTHER_PAGE_FOR_PERSON =
   ' (Inzwischen wurde der Browser für etwas anderes benutzt. Ist die falsche Seite offen, gib den Bildschirm gleich wieder zurück.)';
 
-/** The same for the agent. The person has probably worked on the other job's page. */
+/** Added when the browser was started anew. The person may open the page again, so the agent then looks what is there. */
+const NEW_BROWSER_FOR_PERSON =
+  ' (Der Browser wurde inzwischen neu gestartet. Ist die Seite nicht mehr offen, gib den Bildschirm gleich wieder zurück.)';
+
+/** The same as `OTHER_PAGE_FOR_PERSON` for the agent. The person has probably worked on the other job's page. */
 const OTHER_PAGE_RETURNED =
   'Offen war dabei aber die Seite eines anderen Auftrags oder Chats von dir, und auch eine Notiz kann ihr gelten. Öffne deine Seite neu, und bitte wieder um Übernahme, wenn dort noch etwas fehlt.';
 
@@ -137,6 +141,14 @@ function tellOfOtherPage(engine: TakeoverEngine, key: string, job: string | null
   for (const { id, chatId, card } of takeoverCards(engine, key)) {
     if ((card.taskId ?? chatId) === job || isPageReplaced(card)) continue;
     changeCard(engine, id, { ...card, reason: card.reason + OTHER_PAGE_FOR_PERSON });
+  }
+}
+
+/** Tells on the computer's takeover cards that their pages may be gone. Call after its browser was started anew. */
+export function tellOfNewBrowser(engine: TakeoverEngine, key: string): void {
+  for (const { id, card } of takeoverCards(engine, key)) {
+    if (isPageReplaced(card) || card.reason.endsWith(NEW_BROWSER_FOR_PERSON)) continue;
+    changeCard(engine, id, { ...card, reason: card.reason + NEW_BROWSER_FOR_PERSON });
   }
 }
 

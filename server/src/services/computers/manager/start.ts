@@ -85,7 +85,10 @@ async function runContainer(start: Start): Promise<string | null> {
   const name = containerName(key, manager.instance);
   const old = await inspectContainer(manager, key);
   if (old && (await keepsContainer(start, old))) {
-    if (!old.running) await manager.docker(['start', name], SLOW_DOCKER_MS);
+    if (!old.running) {
+      await manager.docker(['start', name], SLOW_DOCKER_MS);
+      manager.cfg.pagesClosed?.(key);
+    }
     // Keep an outdated container's old hash, so that a later `ensure` notices the difference.
     state.config = old.config;
     return null;
@@ -93,6 +96,7 @@ async function runContainer(start: Start): Promise<string | null> {
   signal.throwIfAborted();
   if (old) await removeContainer(manager.target, name);
   await createContainer(start);
+  manager.cfg.pagesClosed?.(key);
   if (!old || state.info.control !== 'human') return null;
   if (!old.hasSecret) return REPLACED_FOR_SECRET;
   return old.running ? REPLACED_FOR_MOUNTS : null;

@@ -27,6 +27,8 @@ export interface SharedComputerConfig {
   isAbandoned?(key: string): boolean;
   /** Whether an agent has asked for a person at this computer's screen. It then stays awake. Must not throw. */
   awaitsPerson?(key: string): boolean;
+  /** Called when the computer's container starts, so that its browser no longer has the earlier pages. Must not throw. */
+  pagesClosed?(key: string): void;
   /** The project folders of the task that currently uses an outside computer. They are mounted read-only. */
   outsideProjects?(key: string): string[];
   /** The run folder of that task, the only writable mount of an outside computer. */

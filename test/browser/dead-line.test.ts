@@ -342,7 +342,7 @@ test('a message does not overtake the approval before it', async () => {
 
 test('an approval does not wait for the file of a message in another chat', async () => {
   const chat = await askForMail('Jette', 'ebbe@example.com');
-  const { page, line } = await openChat((await norvd.hire('Jule')).chat);
+  const { page, line } = await openChat((await norvd.hire('Jutta')).chat);
   const other = page.url();
   await page.goto(`${line.url}/#/chats/${chat.id}`);
   await button(page, 'Erlauben').waitFor();

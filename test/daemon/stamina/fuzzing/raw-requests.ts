@@ -1,7 +1,7 @@
 /** Sends malformed requests and frames that `fetch` and `ws` would correct or refuse. */
 import { type Agent, request as httpRequest } from 'node:http';
 import { connect } from 'node:net';
-import type { Random } from '../run-options.ts';
+import { LONG_RUN, type Random } from '../run-options.ts';
 import type { InvalidValues } from './invalid-values.ts';
 import { CALL_MESSAGES, NODE_MESSAGES } from './messages.ts';
 
@@ -28,7 +28,8 @@ export interface Transmission {
   end: 'close' | 'reset';
 }
 
-const ANSWER_LIMIT_MS = 100_000;
+/** At the end of the long run, it takes some minutes to rebuild the memory. */
+const ANSWER_LIMIT_MS = LONG_RUN ? 900_000 : 100_000;
 
 /** Sends a request over a kept-alive connection. Rejects when no complete answer comes. */
 export function sendRequest(port: number, agent: Agent, request: HttpRequest): Promise<Reply> {

@@ -17,6 +17,7 @@ import { ExternalBudget } from '#services/budget/external.ts';
 import { Departments } from '#services/ceo/departments/index.ts';
 import { CeoProjects } from '#services/ceo/projects/index.ts';
 import { ChatTools } from '#services/chat-tools/index.ts';
+import { storedBrowserUses } from '#services/computers/browser-tools/obstacle.ts';
 import { Configuration } from '#services/config/index.ts';
 import { moveMemberWork } from '#services/config/work-migration.ts';
 import { Devices } from '#services/devices/index.ts';
@@ -86,6 +87,7 @@ export function compose(engine: Engine): void {
     books: llmBooks(engine),
   });
   writable.waiting = new WaitingTurns(engine);
+  writable.browserUses = storedBrowserUses(store);
   writable.chatRun = new ChatTools(engine);
   writable.skillsSh = new SkillsSh();
   writable.registry = new McpRegistry({ baseUrl: daemonOptions.mcpRegistryUrl });

@@ -119,8 +119,6 @@ export class Services {
   readonly lastWords = new Map<string, Promise<void>>();
   /** Callbacks that announce a due commitment in a running call, by chat id. */
   readonly callWakeCalls = new Map<string, CallWake>();
-  /** The jobs that have used the browser of an agent's computer, the last one at the end. */
-  readonly browserUses: BrowserUse[] = [];
   /** Counter that gives each external wake-up a unique key for its budget reservation. */
   externalWakes = 0;
   /** Ids of the chats whose current turn has read untrusted content. Limits the CEO's delegated approvals. */
@@ -148,6 +146,8 @@ export class Services {
   declare readonly llm: Pick<LlmProxy, 'wrap' | 'handle' | 'stop'>;
   /** Everything that waits until its agent can begin. */
   declare readonly waiting: WaitingTurns;
+  /** The jobs that have used the browser of an agent's computer, the last one at the end. */
+  declare readonly browserUses: BrowserUse[];
   /** File, web and shell tools in chat turns. */
   declare readonly chatRun: ChatTools;
   /** The public directory of skills. */

@@ -1,6 +1,9 @@
 import { setTimeout as sleep } from 'node:timers/promises';
+import { fields, listOf, parseJson, textOf } from '@norv/shared/json';
 import type { Card, CardOf } from '@norv/shared/records/cards';
 import type { Message } from '@norv/shared/records/message';
+import { skipDuringOutage } from '#db/outage.ts';
+import type { Store } from '#db/store/index.ts';
 import type { Engine } from '#engine/index.ts';
 import { inertLine } from '#prompts/result-block.ts';
 import { BROWSER_PREFIX } from '#runtime/browser-mcp.ts';
@@ -27,6 +30,10 @@ const OTHER_PAGE_RETURNED =
 /** How long a job keeps the browser after a call. After that, others go on, unless a person is to see its page. */
 const KEEP_MS = 180_000;
 const POLL_MS = 500;
+
+/** The setting with the latest uses. After a restart, the browser still shows the page of the last one. */
+const USES_SETTING = 'browser-uses';
+const STORED_USES = 200;
 
 type TakeoverEngine = Pick<Engine, 'emit' | 'store' | 'workKey'>;
 
@@ -79,14 +86,27 @@ export async function browserObstacle(
   return null;
 }
 
+/** The uses before the last restart, for `engine.browserUses`. */
+export function storedBrowserUses(store: Store): BrowserUse[] {
+  return listOf(parseJson(store.readSetting(USES_SETTING)?.value)).map((stored) => {
+    const { key, job, runId, at } = fields(stored);
+    return { key: textOf(key), job: textOf(job) || null, runId: textOf(runId) || null, at: Number(at) };
+  });
+}
+
 /** Stores the latest use of the browser. Returns whether it is the job's first. */
 function noteUse(
-  { browserUses, now }: Pick<Engine, 'browserUses' | 'now'>,
+  { browserUses, now, store }: Pick<Engine, 'browserUses' | 'now' | 'store'>,
   use: Omit<BrowserUse, 'at'>,
 ): boolean {
+  const last = browserUses.findLast(({ key }) => key === use.key);
   const earlier = browserUses.findIndex(({ key, job }) => key === use.key && job === use.job);
   if (earlier >= 0) browserUses.splice(earlier, 1);
   browserUses.push({ ...use, at: now().getTime() });
+  if (last?.job !== use.job || last.runId !== use.runId) {
+    const latest = JSON.stringify(browserUses.slice(-STORED_USES));
+    skipDuringOutage(() => store.writeSetting(USES_SETTING, latest));
+  }
   return earlier < 0;
 }
 
@@ -102,7 +122,7 @@ export function keepReturnedPage(
   const asked = takeoverCards(engine, key).filter(({ card }) => !isPageReplaced(card));
   const jobs = asked.map(({ chatId, card }) => card.taskId ?? chatId);
   const last = browserUses.findLast((use) => use.key === key);
-  // After a restart, only the oldest card tells whose page it is. Newer ones may be of jobs that waited for the screen.
+  // If no job has used the browser, the oldest card tells whose page it is. Newer ones may be of jobs that waited for it.
   const job = last ? last.job : jobs.at(-1);
   // A job that has not asked goes on with its page by itself.
   if (job && jobs.includes(job)) noteUse(engine, { key, job, runId: null });

@@ -93,6 +93,9 @@ describe('renewing', () => {
     await manager.ensure('ada');
     manager.setInfo('ada', { control: 'agent' });
     await manager.ensure('ada', { keepsPage: true });
+    // After a restart of the daemon, the ports may still be unknown.
+    manager.runtime('ada').cdpPort = undefined;
+    await manager.ensure('ada', { keepsPage: true });
     facts.isAwaited = true;
     await manager.ensure('ada');
     expect(docker.container('norv-ada')).toBe(first);

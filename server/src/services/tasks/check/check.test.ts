@@ -5,6 +5,7 @@ import type { Level } from '@norv/shared/records/agent';
 import { CEO_ID, OWNER_ID } from '@norv/shared/team/people';
 import { describe, expect, test, vi } from 'vitest';
 import { putMessage, testAgent, testVault } from '#db/store/testing.ts';
+import { Engine } from '#engine/index.ts';
 import { MockAdapter } from '#runtime/mock/index.ts';
 import { updateCeoApprovals } from '#services/approval/ceo/settings.ts';
 import { FakeComputers } from '../../../../../test/fakes/computers.ts';
@@ -485,6 +486,12 @@ test("an agent's jobs take turns with its one browser tab", async () => {
   store.endRun(second.run.runId, 'done');
   expect(await waiting).toMatchObject({ message: expect.stringContaining('öffne deine Seite neu') });
   expect(await click(first)).toMatchObject({ behavior: 'allow' });
+
+  // After a restart, a click that was approved before must not hit the other job's page.
+  const { runtime, daemonOptions, workspaceId, now } = engine;
+  const restarted = new Engine(store, runtime, daemonOptions, workspaceId, now);
+  expect(restarted.browserUses).toEqual(engine.browserUses);
+  expect(restarted.browserUses.map(({ job }) => job)).toEqual([second.id, first.id]);
 });
 
 test('a page that waits for a person stays, and they read if another job has used the browser since', async () => {

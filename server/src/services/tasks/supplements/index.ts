@@ -42,6 +42,8 @@ interface Forwarded {
   key: string;
   user: string;
   created: Timestamp;
+  /** The time at which the words were written, if they then waited for a connection. */
+  written?: Timestamp | undefined;
   source: ForwardSource;
   typed?: boolean;
   messageId?: string;
@@ -76,6 +78,7 @@ export function continueFromChat(
     key: messageId,
     user: message?.userId || (store.chatOwner(chatId) ?? OWNER_ID),
     created: message?.created ?? '',
+    written: message?.written,
     source: 'chat',
     messageId,
   });
@@ -121,13 +124,13 @@ function replaceCards(
   words: Forwarded,
 ): string {
   const { store, tasks } = engine;
-  const { text, key, user, created, source, messageId, runId } = words;
+  const { text, key, user, created, written = created, source, messageId, runId } = words;
   const what = nounFor(words);
   const newestKind = INSTEAD_OF[cards[0].card.type];
   if (!text) return noText(words);
   if (tasks.state.forwarded.has(key)) return alreadyForwarded(words);
   if (user !== store.taskOwner(task.id)) return notRequester(words, 'umlenken');
-  if (!cards.some((card) => card.created < created)) {
+  if (!cards.some((card) => card.created < written)) {
     const where = source === 'chat' ? ' im Chat' : '';
     return `Fehler: Die ${newestKind} von ${titleOf(task)} kam erst nach dieser ${what} — die ${what} kann sie nicht beantworten. Frag den Nutzer${where}, falls es um den Auftrag geht.`;
   }
@@ -135,10 +138,10 @@ function replaceCards(
   const filesNote = copyFiles(engine, task, words);
   store.transaction(() => {
     recordForwarding(engine, task.id, words);
-    tasks.replaceOpenCards(task.id, text, { user, source, messageId, runId, filesNote }, { before: created });
+    tasks.replaceOpenCards(task.id, text, { user, source, messageId, runId, filesNote }, { before: written });
   });
   const rest =
-    cards[0].created < created ? '' : ` Eine neuere ${newestKind} des Auftrags wartet noch auf den Nutzer.`;
+    cards[0].created < written ? '' : ` Eine neuere ${newestKind} des Auftrags wartet noch auf den Nutzer.`;
   return `Weitergegeben: ${titleOf(task)} macht jetzt mit der ${what} des Nutzers weiter (die ersetzte Karte ist erledigt).${rest} ${ANSWER_BRIEFLY}`;
 }
 

@@ -2,6 +2,7 @@ import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { OWNER_ID } from '@norv/shared/team/people';
 import { expect, test } from 'vitest';
+import { WRITTEN_KEY } from '#db/store/messages.ts';
 import { putMessage } from '#db/store/testing.ts';
 import { DONE } from '#engine/turn/testing.ts';
 import { chatInput } from '#engine/turn/turn-input.ts';
@@ -201,6 +202,16 @@ test.each<[string, (test: Talking) => string]>([
   ['nur er kann ihn ergänzen', (t) => t.pass(byMia(t))],
   ['nur er kann ihn umlenken', (t) => t.ask('2998') && t.pass(byMia(t))],
   ['Die Rückfrage von „Angebot“ kam erst nach dieser Nachricht', (t) => t.ask(LATER) && t.pass()],
+  [
+    'die Nachricht kann sie nicht beantworten',
+    (t) => {
+      // The question came while the message waited for a connection.
+      t.ask('2998');
+      const id = t.write();
+      t.store.writeSetting(WRITTEN_KEY + id, '2997');
+      return t.pass(id);
+    },
+  ],
 ])('nothing is passed on when the answer is "%s"', (refusal, act) => {
   const test = talking();
   const answer = act(test);

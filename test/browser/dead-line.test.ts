@@ -51,6 +51,18 @@ async function taskOf({ id }: Agent): Promise<Task | undefined> {
   return (await norvd.ask<Task[]>('GET', '/api/tasks')).find(({ agentId }) => agentId === id);
 }
 
+/** Hires an agent, and a colleague who gives them a task. It runs until `pause` is released. */
+async function hireWithTask(name: string, colleague: string) {
+  const { agent } = await norvd.hire(name);
+  const { chat } = await norvd.hire(colleague);
+  const pause = norvd.pause();
+  const order = `Lass ${name} anfangen`;
+  norvd.answer(order, delegateStep(name, 'Hotel suchen', pause.step), '#say Gut.');
+  await norvd.say(chat, order);
+  await expect.poll(async () => (await taskOf(agent))?.status).toBe('running');
+  return { agent, chat, pause };
+}
+
 test.each(['held', 'lost'] as const)(
   'the last decision on a card counts when the line was %s',
   async (state) => {
@@ -393,12 +405,7 @@ test('an approval arrives on an overloaded line, where each answer takes some se
 test('what arrived right before its phone was locked for hours is neither asked again nor sent twice', async () => {
   const chat = await askForMail('Marlene', 'kasse@example.com');
   await norvd.openCard(chat);
-  const { agent } = await norvd.hire('Petra Pause');
-  const pause = norvd.pause();
-  norvd.answer('Lass Petra ruhen', delegateStep('Petra Pause', 'Hotel suchen', pause.step), '#say Gut.');
-  const { chat: ordering } = await norvd.hire('Olga');
-  await norvd.say(ordering, 'Lass Petra ruhen');
-  await expect.poll(async () => (await taskOf(agent))?.status).toBe('running');
+  const { agent, pause } = await hireWithTask('Petra Pause', 'Olga');
   const page = await openPage('about:blank');
   await page.clock.install();
   /** Lets the daemon answer the first attempt, keeps all answers from the page, and then moves the clock. */
@@ -430,7 +437,7 @@ test('what arrived right before its phone was locked for hours is neither asked 
     await hint.fill('Bestell zehn Stühle');
     await hint.press('Enter');
   });
-  await button(page, 'Senden').and(page.locator(':not([aria-busy=true])')).waitFor();
+  await page.getByText(WAITS).waitFor({ state: 'detached' });
   expect([await hint.inputValue(), await page.getByRole('alert').count()]).toEqual(['', 0]);
   pause.release();
 });
@@ -790,12 +797,7 @@ test('a message whose agent is deleted before the line is back leaves its text',
 });
 
 test('a correction of a hint follows it once the line is back', async () => {
-  const { agent } = await norvd.hire('Inga');
-  const { chat } = await norvd.hire('Ilja');
-  const pause = norvd.pause();
-  norvd.answer('Lass Inga schreiben', delegateStep('Inga', 'Rechnung schreiben', pause.step), '#say Gut.');
-  await norvd.say(chat, 'Lass Inga schreiben');
-  await expect.poll(async () => (await taskOf(agent))?.status).toBe('running');
+  const { agent, pause } = await hireWithTask('Inga', 'Ilja');
   const line = await startLine(norvd.url);
   const page = await openPage(`${line.url}/#/tasks/${(await taskOf(agent))?.id}`);
   const hint = page.getByRole('textbox', { name: /^Hinweis an Inga/ });
@@ -820,12 +822,7 @@ test('a correction of a hint follows it once the line is back', async () => {
 });
 
 test('who has left the task reads that a hint was too old to be sent', async () => {
-  const { agent } = await norvd.hire('Ilse');
-  const { chat } = await norvd.hire('Ingo');
-  const pause = norvd.pause();
-  norvd.answer('Lass Ilse suchen', delegateStep('Ilse', 'Hütte suchen', pause.step), '#say Gut.');
-  await norvd.say(chat, 'Lass Ilse suchen');
-  await expect.poll(async () => (await taskOf(agent))?.status).toBe('running');
+  const { agent, chat, pause } = await hireWithTask('Ilse', 'Ingo');
   const page = await openPage('about:blank');
   await page.clock.install();
   await page.goto(`${norvd.url}/#/tasks/${(await taskOf(agent))?.id}`);

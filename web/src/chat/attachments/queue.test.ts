@@ -38,7 +38,9 @@ test('a file that is too large is refused before its upload', async () => {
   const { add, listRef } = queues.attachmentQueue('a');
   const video = new Blob([new Uint8Array(ATTACHMENT_MAX + 1)]);
   expect(await add(video, { name: 'glocke.mp4' })).toBeUndefined();
-  expect(listRef.current.at(-1)).toMatchObject({ status: 'error', error: 'Zu groß (max. 25,0 MB)' });
+  const refused = listRef.current.at(-1);
+  expect(refused).toMatchObject({ status: 'error', error: 'Zu groß (max. 25,0 MB)' });
+  expect(refused?.canRetry).toBeFalsy();
   expect(requests).not.toHaveBeenCalled();
 });
 

@@ -104,7 +104,9 @@ export function attachmentQueue(chatId: string, threadId?: string): Omit<Attachm
   };
   return {
     listRef,
-    add(file, { key: itemKey = randomId(), name, voice = false, durationMs }) {
+    async add(file, { key: itemKey = randomId(), name, voice = false, durationMs }) {
+      // The daemon refuses such a file only after the whole upload, and the text beside it would wait until then.
+      const isTooLarge = file.size > ATTACHMENT_MAX;
       const item: QueueItem = {
         key: itemKey,
         name,
@@ -113,11 +115,12 @@ export function attachmentQueue(chatId: string, threadId?: string): Omit<Attachm
         voice,
         durationMs,
         preview: null,
-        status: 'loading',
+        status: isTooLarge ? 'error' : 'loading',
         attachment: null,
-        error: null,
+        error: isTooLarge ? `Zu groß (max. ${sizeText(ATTACHMENT_MAX)})` : null,
       };
       updateQueue(key, (list) => [...list, item]);
+      if (isTooLarge) return undefined;
       contents.set(itemKey, file);
       void keepFile(itemKey, file).then((isKept) => changeItem(key, itemKey, { isKept }));
       return upload(key, item);
@@ -195,14 +198,12 @@ function upload(key: string, item: QueueItem): Promise<Attachment | undefined> {
 
 async function uploadUntilAnswered(
   key: string,
-  { key: itemKey, name, size, voice, durationMs }: QueueItem,
+  { key: itemKey, name, voice, durationMs }: QueueItem,
   signal: AbortSignal,
 ): Promise<Attachment | undefined> {
   const [chatId = ''] = key.split('#');
   const change = (outcome: Partial<QueueItem>) => changeItem(key, itemKey, outcome);
   try {
-    // The daemon refuses such a file only after the whole upload, and the text beside it would wait until then.
-    if (size > ATTACHMENT_MAX) throw new Error(`Zu groß (max. ${sizeText(ATTACHMENT_MAX)})`);
     const file = await readableFile(itemKey);
     const preview = PREVIEWED.has(file.type) ? URL.createObjectURL(file) : null;
     change({ status: 'loading', error: null, preview });

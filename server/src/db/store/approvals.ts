@@ -62,8 +62,8 @@ export interface HumanApproval
 export interface ApprovedPayment {
   chatId: string;
   decided: Timestamp;
-  /** Whether the answer was an error. The payment may have been made in spite of it. */
-  hasFailed: boolean;
+  /** Whether the answer was an error or never came. The payment may have been made in spite of it. */
+  isUncertain: boolean;
   /** The call as the agent asked for it, and as the person approved it. */
   inputs: unknown[];
 }
@@ -246,7 +246,7 @@ export const approvals = {
       .all({ tool, title, since })
       .map(({ asked, approved, outcome, ...row }) => ({
         ...row,
-        hasFailed: outcome === 'failed',
+        isUncertain: outcome === 'failed' || outcome === 'unknown',
         inputs: [parseJson(asked), parseJson(approved)],
       }));
   },

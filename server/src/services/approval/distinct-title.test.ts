@@ -118,6 +118,7 @@ test('a first card whose call comes again does not say that it would run once mo
 });
 
 const AGAIN = 'noch einmal wie am 30.12. · ';
+const AFTER_ATTEMPT = 'noch einmal nach dem Versuch vom 30.12. · ';
 
 test.each<{
   name: string;
@@ -125,12 +126,14 @@ test.each<{
   earlier?: object;
   later?: object;
   change?: object;
-  outcome?: 'failed';
+  outcome?: ActionOutcome;
   mark?: string;
 }>([
   { name: 'a payment made a day before', mark: AGAIN },
   { name: 'one whose sum was changed', change: { amount: 90 }, mark: AGAIN },
-  { name: 'one that met an error', outcome: 'failed', mark: 'noch einmal nach dem Fehler vom 30.12. · ' },
+  { name: 'one that met an error', outcome: 'failed', mark: AFTER_ATTEMPT },
+  { name: 'one without an answer', outcome: 'unknown', mark: AFTER_ATTEMPT },
+  { name: 'not one that was never made', outcome: 'skipped' },
   { name: 'not the same payment of the month before', days: 30 },
   { name: 'no order with another long text', earlier: { ...service, order: 'Kranz\nWeiß' } },
   { name: 'no order of whatever lay in the cart', earlier: {}, later: {} },

@@ -49,13 +49,13 @@ export function distinctTitle(
   const paid = earlierPayment(engine, chatId, call);
   if (paid) {
     const day = dayTimeText(new Date(paid.decided)).split(',')[0];
-    repetition = `${AGAIN} ${paid.hasFailed ? 'nach dem Fehler vom' : 'wie am'} ${day}`;
+    repetition = `${AGAIN} ${paid.isUncertain ? 'nach dem Versuch vom' : 'wie am'} ${day}`;
   }
   return [...own, repetition, title].filter(Boolean).join(' · ');
 }
 
 /**
- * The latest payment like this one that was approved in a chat of the same person, if possible one without an error.
+ * The latest payment like this one that was approved in a chat of the same person, if possible one that was surely made.
  */
 function earlierPayment(
   { store, now }: Pick<Engine, 'store' | 'now'>,
@@ -69,7 +69,7 @@ function earlierPayment(
     .approvedPayments(tool, title, since)
     .filter(({ inputs }) => inputs.some((input) => hasSameArguments(stored, input)))
     .filter((paid) => isSamePerson(store, paid.chatId, chatId));
-  return payments.find(({ hasFailed }) => !hasFailed) ?? payments[0];
+  return payments.find(({ isUncertain }) => !isUncertain) ?? payments[0];
 }
 
 /** Whether the cards of both chats wait for one person. A round of several people only shows what happens in it. */

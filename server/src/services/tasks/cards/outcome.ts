@@ -46,7 +46,7 @@ export function actionBegun(
     onAnswer(outcome) {
       mark(outcome);
       // The agent may repeat the call at once, and its next card must not name this one as a payment that was made.
-      if (outcome === 'failed') skipDuringOutage(() => showOutcome(engine, approval, outcome, true));
+      if (outcome !== 'done') skipDuringOutage(() => showOutcome(engine, approval, outcome, true));
     },
     // The answer can take minutes. Meanwhile the person looks at the card, and the next run can begin.
     onRunEnd: () => skipDuringOutage(() => showOutcome(engine, approval, 'unknown', false)),

@@ -144,6 +144,20 @@ test('"Stopp" pauses the tasks of an agent and ends its answers, and one failure
   expect(await page.getByRole('alert').count()).toBe(0);
 });
 
+test('"Stopp" asks first while a person works on the open page', async () => {
+  const { engine, url, agent, startTask } = await withComputers('Ada');
+  const { id } = startTask(agent.id);
+  const page = await openPage(`${url}/#/computer/${agent.id}`);
+  await page.getByRole('button', { name: 'Übernehmen' }).click();
+  await page.getByRole('button', { name: 'Zurückgeben' }).waitFor();
+  await page.getByRole('button', { name: 'Stopp' }).click();
+  const question = page.getByRole('alertdialog');
+  await question.getByText('kann dabei verloren gehen').waitFor();
+  expect(engine.store.task(id)?.status).toBe('running');
+  await question.getByRole('button', { name: 'Anhalten' }).click();
+  await expect.poll(() => engine.store.task(id)?.status).toBe('paused');
+});
+
 test('the profile offers no shutdown while the agent works, and says that a reset can cut its work off', async () => {
   const { url, agent, startTask } = await withComputers('Ada');
   const page = await openPage(`${url}/#/agents/${agent.id}`);

@@ -14,6 +14,7 @@ import { cx } from '../../ui/cx.ts';
 import { Spinner } from '../../ui/display/spinner.tsx';
 import { MonitorIcon, MousePointerClickIcon, PowerIcon, SquareIcon } from '../../ui/icons.ts';
 import { Alert } from '../../ui/layout/card.tsx';
+import { ConfirmButton } from '../../widgets/forms/confirm-button.tsx';
 import { ErrorNote, PageHeader } from '../../widgets/page.tsx';
 import { useAgentComputer } from '../../widgets/records/computers.ts';
 import { hasWork, stopWork, useAgentWork } from './agent-work.ts';
@@ -40,6 +41,17 @@ export function AgentComputerView({ agent }: { agent: Agent }) {
     busy: isRunning('takeover'),
     onClick: () => void run('takeover', () => api.takeover(id)),
   };
+  const stop = () => void run('pause', () => stopWork(work));
+  const stopButton = (
+    <Button
+      title="Alle Läufe dieses Agenten anhalten"
+      busy={isRunning('pause')}
+      onClick={controlling ? undefined : stop}
+    >
+      <SquareIcon aria-hidden />
+      Stopp
+    </Button>
+  );
 
   return (
     <div className="flex min-h-0 min-w-0 flex-1 flex-col">
@@ -64,16 +76,19 @@ export function AgentComputerView({ agent }: { agent: Agent }) {
                 Übernehmen
               </Button>
             )}
-            {hasWork(work) && (
-              <Button
-                title="Alle Läufe dieses Agenten anhalten"
-                busy={isRunning('pause')}
-                onClick={() => void run('pause', () => stopWork(work))}
-              >
-                <SquareIcon aria-hidden />
-                Stopp
-              </Button>
-            )}
+            {hasWork(work) &&
+              (controlling ? (
+                <ConfirmButton
+                  title={`Alles anhalten, woran ${theAgent(name)} arbeitet?`}
+                  text={`Was du auf der offenen Seite ausgefüllt hast, kann dabei verloren gehen. Soll ${theAgent(name)} dort weitermachen, nimm stattdessen „Zurückgeben“.`}
+                  confirmLabel="Anhalten"
+                  onConfirm={stop}
+                >
+                  {stopButton}
+                </ConfirmButton>
+              ) : (
+                stopButton
+              ))}
             {isOn && !controlling && !hasWork(work) && (
               <IconButton
                 label="Computer herunterfahren (Profil bleibt)"

@@ -389,6 +389,26 @@ test('an approval that has waited for hours is asked again instead of sent', asy
   await page.getByText('Gut.', { exact: true }).first().waitFor();
 });
 
+test('who has left the chat reads which decision did not arrive, and gets to its card', async () => {
+  const chat = await askForMail('Fenja', 'verpasst@example.com');
+  const { chat: other } = await norvd.hire('Falko');
+  const page = await openPage('about:blank');
+  await page.clock.install();
+  await page.goto(`${norvd.url}/#/chats/${chat.id}`);
+  await page.route(/\/approve$/, (route) => route.abort());
+  await button(page, 'Erlauben').click();
+  await page.getByText('Deine Freigabe wird wiederholt').waitFor();
+  await page.goto(`${norvd.url}/#/chats/${other.id}`);
+  await button(page, 'Erlauben').waitFor({ state: 'detached' });
+  await page.clock.fastForward('03:00:00');
+  await page.unroute(/\/approve$/);
+  await page.clock.runFor(20_000);
+  const notice = page.getByRole('listitem').filter({ hasText: 'Entscheide noch einmal.' });
+  await notice.getByText('Mail an verpasst@example.com').waitFor();
+  await notice.getByRole('button', { name: 'Zur Karte' }).click();
+  await button(page, 'Erlauben').waitFor();
+});
+
 test('an approval arrives on an overloaded line, where each answer takes some seconds', async () => {
   const chat = await askForMail('Ottilie', 'orgel@example.com');
   const { page } = await openChat(chat);

@@ -1,3 +1,4 @@
+import { stat } from 'node:fs/promises';
 import { fields } from '@norv/shared/json';
 import type { Agent } from '@norv/shared/records/agent';
 import type { Chat } from '@norv/shared/records/chat';
@@ -814,6 +815,23 @@ test('a message whose agent is deleted before the line is back leaves its text',
   await expect
     .poll(() => page.evaluate(() => navigator.clipboard.readText()))
     .toBe('Bestell 500 Liter Heizöl');
+});
+
+test('a voice memo whose agent is deleted before the line is back can be saved', async () => {
+  const { agent, chat } = await norvd.hire('Xenia');
+  const { page, line } = await openChat(chat);
+  await button(page, 'Sprachmemo aufnehmen').click();
+  await button(page, 'Ohne Abschrift aufnehmen').click();
+  await page.getByText(/^0:0[2-9]/).waitFor();
+  line.set('down');
+  await button(page, 'Sprachmemo senden').click();
+  await page.getByText(WAITS).waitFor();
+  await norvd.ask('DELETE', `/api/agents/${agent.id}`);
+  line.set('up');
+  await page.getByText('Dieser Agent wurde gelöscht.').waitFor();
+  const saved = page.waitForEvent('download');
+  await button(page, 'Sprachmemo speichern').click();
+  expect((await stat(await (await saved).path())).size).toBeGreaterThan(1000);
 });
 
 test('a correction of a hint follows it once the line is back', async () => {

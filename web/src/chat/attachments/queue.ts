@@ -6,6 +6,7 @@ import type { Attachment } from '@norv/shared/records/message';
 import { useEffect, useMemo } from 'react';
 import { api } from '../../client/api/index.ts';
 import { queueKey } from '../../client/draft.ts';
+import { RequestError } from '../../client/http.ts';
 import { sharedMap, useSharedEntry } from '../../client/shared-value.ts';
 import { emptyList } from '../../client/store.ts';
 import { randomId } from '../../client/wishes/kept.ts';
@@ -163,6 +164,19 @@ export async function uploaded(key: string, itemKey: string): Promise<Attachment
   return attachment ?? queues.get(key).find((item) => item.key === itemKey)?.attachment ?? undefined;
 }
 
+/** Whether a chat or its agent was deleted meanwhile, or the person was taken out of the round. Its field goes with it. */
+export function isChatGone(error: unknown): boolean {
+  return error instanceof RequestError && [404, 410].includes(error.status ?? 0);
+}
+
+/** Saves a voice memo that can't be sent among the person's downloads, because it exists nowhere else. */
+export async function saveMemo(itemKey: string): Promise<void> {
+  const link = document.createElement('a');
+  link.href = URL.createObjectURL(await readableFile(itemKey));
+  link.download = 'Sprachmemo';
+  link.click();
+}
+
 /** Puts files of an earlier page into the queue again, and goes on with their uploads. */
 export function restoreFiles(key: string, items: readonly QueueItem[]): void {
   const known = queues.get(key);
@@ -219,7 +233,7 @@ async function uploadUntilAnswered(
     forget(itemKey);
     return attachment;
   } catch (error) {
-    if (!signal.aborted) change({ status: 'error', error: errorText(error), canRetry: true });
+    if (!signal.aborted) change({ status: 'error', error: errorText(error), canRetry: !isChatGone(error) });
     return undefined;
   }
 }

@@ -17,9 +17,11 @@ import { toast } from '../../ui/layers/toast.tsx';
 import { copyText } from '../../widgets/copy.ts';
 import {
   attachmentQueue,
+  isChatGone,
   isUploading,
   type QueueItem,
   restoreFiles,
+  saveMemo,
   updateQueue,
   uploaded,
 } from '../attachments/queue.ts';
@@ -217,7 +219,11 @@ async function deliver(key: string): Promise<void> {
       if (!message) {
         // In the chat, the file's chip shows why its upload was refused.
         returnToComposer(key, null);
-        tellElsewhere(key, 'Ein Anhang kam nicht an.');
+        const files = uploadsOf(entry);
+        const refused = files.find(({ status, canRetry }) => status === 'error' && !canRetry);
+        const memo = files.find(({ voice }) => voice);
+        if (refused) tellWithContent(key, refused.error, memo);
+        else tellElsewhere(key, 'Ein Anhang kam nicht an.');
         return;
       }
       const written = Date.parse(message.created);
@@ -243,9 +249,7 @@ async function deliver(key: string): Promise<void> {
     const missing = isRefused ? await missingFiles(firstOf(key)) : [];
     returnToComposer(key, errorText(error));
     if (missing.length > 0) markMissing(key, missing);
-    // The chat or its agent was deleted meanwhile, or the person was taken out of the round. Its field goes with it.
-    const isGone = error instanceof RequestError && [404, 410].includes(error.status ?? 0);
-    if (isGone) tellWithText(key, errorText(error));
+    if (isChatGone(error)) tellWithContent(key, errorText(error));
     else tellElsewhere(key, outboxes.get(key).error);
   } finally {
     deliveries.delete(key);
@@ -263,13 +267,14 @@ function tellElsewhere(key: string, reason: string | null): void {
   });
 }
 
-/** Says that a message was not sent, and offers its text, because nobody can open its field any more. */
-function tellWithText(key: string, reason: string): void {
+/** Says that a message was not sent, and offers its text and memo, because nobody can open its field any more. */
+function tellWithContent(key: string, reason: string | null, memo?: QueueItem): void {
   const text = draftOf(key);
   toast.error('Eine Nachricht wurde nicht gesendet', {
-    description: `„${cutWithEllipsis(text, 200)}“ — ${reason}`,
+    description: text ? `„${cutWithEllipsis(text, 200)}“ — ${reason}` : reason,
     duration: Number.POSITIVE_INFINITY,
-    action: { label: 'Text kopieren', onClick: () => void copyText(text) },
+    action: text && { label: 'Text kopieren', onClick: () => void copyText(text) },
+    cancel: memo && { label: 'Sprachmemo speichern', onClick: () => void saveMemo(memo.key) },
   });
 }
 
@@ -293,10 +298,15 @@ async function withUploads(key: string, { message, uploads }: PendingMessage): P
 }
 
 /** Whether the person has removed everything that a message contained, such as a memo for somebody else. */
-function isRemoved({ message, uploads }: PendingMessage): boolean {
+function isRemoved(entry: PendingMessage): boolean {
+  const { text, attachments } = entry.message;
+  return !text && !attachments?.length && uploadsOf(entry).length === 0;
+}
+
+/** The files of a message that were not uploaded when it was written, without those that the person has removed. */
+function uploadsOf({ message, uploads }: PendingMessage): QueueItem[] {
   const { listRef } = attachmentQueue(message.chatId, message.threadId);
-  const isLeft = listRef.current.some((item) => uploads.includes(item.key));
-  return !message.text && !message.attachments?.length && !isLeft;
+  return listRef.current.filter((item) => uploads.includes(item.key));
 }
 
 /** The files of a refused message that the daemon has deleted meanwhile, because they were attached long ago. */

@@ -1,3 +1,4 @@
+import { setTimeout as wait } from 'node:timers/promises';
 import { CEO_ID, OWNER_ID } from '@norv/shared/team/people';
 import { expect, it } from 'vitest';
 import { testAgent, testProject, testRound, testTask } from '#db/store/testing.ts';
@@ -46,6 +47,22 @@ it('an answer brings the conversation back that was archived before it', async (
   store.updateNorvChat(chat.id, { archived: true });
   await whenIdle(engine);
   expect(store.chat(chat.id)).toMatchObject({ archived: null, lastMessage: { text: 'Acht Reifen.' } });
+});
+
+it('an answer is quoted in the main chat if its project was archived before it', async () => {
+  const { engine, store } = scene('Acht Reifen.');
+  const { agent, chat } = testAgent(store);
+  const project = testProject(store, 'prj_b', { name: 'Umbau' });
+  const inProject = store.newChat(agent.id, project, OWNER_ID).id;
+  engine.sendMessage(inProject, 'Wie viele?');
+  store.archiveProject(project);
+  await whenIdle(engine);
+  await wait(2);
+  engine.sendMessage(inProject, 'Sicher?');
+  await whenIdle(engine);
+  expect(store.messages(chat.id).map(({ text }) => text)).toEqual([
+    'Projekt „Umbau“: Ada hat noch geantwortet: „Acht Reifen.“',
+  ]);
 });
 
 it("a task's last words bring the conversation back that was archived before them", async () => {

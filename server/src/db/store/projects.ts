@@ -111,9 +111,10 @@ export const projects = {
     return select(this, 'p.id = @only', project)[0] ?? null;
   },
 
-  projectArchived(this: Store, project: string): boolean {
-    const sql = 'SELECT archived IS NOT NULL FROM projects WHERE id = ?';
-    return valueStatement<number>(this.db, sql).get(project) === 1;
+  /** Whether the project is archived. With `since`, only if that happened later. */
+  projectArchived(this: Store, project: string, since: Timestamp = ''): boolean {
+    const sql = 'SELECT archived >= ? FROM projects WHERE id = ?';
+    return valueStatement<number>(this.db, sql).get(since, project) === 1;
   },
 
   /** The agents of a project, the lead first. An archived project has none. */

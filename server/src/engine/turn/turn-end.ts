@@ -1,7 +1,10 @@
 /** Closes runs, finalises their messages and posts budget warnings. */
 
 import { parseJson, textsOf } from '@norv/shared/json';
+import { plainMentions } from '@norv/shared/messages/mentions';
+import type { Chat } from '@norv/shared/records/chat';
 import { OWNER_ID } from '@norv/shared/team/people';
+import { singleLine, truncate } from '@norv/shared/text';
 import { untilText } from '#base/time/berlin-time.ts';
 import { skipDuringOutage } from '#db/outage.ts';
 import { CUT_OFF_KEY } from '#db/store/core.ts';
@@ -18,6 +21,7 @@ import { noteCosts } from './costs.ts';
 /** The error text for a run that ended without a final event. */
 export const NO_RESULT = 'Lauf ohne Ergebnis beendet';
 
+const QUOTE_MAX = 1000;
 const CUT_OFF =
   'Antwort abgebrochen, weil norvd neu gestartet wurde. Wenn dir etwas fehlt, frag noch einmal.';
 
@@ -43,6 +47,7 @@ export function finishAnswer(
     // The lists hide archived conversations, where nobody would see the new answer.
     const chat = answer?.text && status !== 'cancelled' ? store.chat(answer.chatId) : null;
     if (chat) bringBack(store, chat);
+    if (chat && answer) quoteIfHidden(engine, chat, answer.text);
     return answer;
   });
 
@@ -50,6 +55,20 @@ export function finishAnswer(
   const chat = message && store.chat(message.chatId);
   if (end?.usage) emitCosts(engine, chat?.projectId);
   if (chat) engine.emit({ type: 'chat.updated', chat });
+}
+
+/** Quotes an answer in the agent's main chat if its project was archived after the request, which hides this chat. */
+function quoteIfHidden(
+  engine: Pick<Engine, 'store' | 'emitMessage' | 'push'>,
+  { id, type, agentId, projectId }: Chat,
+  text: string,
+): void {
+  const { store } = engine;
+  const [request] = store.humanMessages(id, 1, null);
+  if (type !== 'direct' || !projectId || !store.projectArchived(projectId, request?.created)) return;
+  const words = truncate(singleLine(plainMentions(text)), QUOTE_MAX);
+  const name = store.agent(agentId ?? '')?.name;
+  tellPeople(engine, id, `${name} hat noch geantwortet: „${words}“`, { isAnswer: true });
 }
 
 function shownText(store: Store, text: string, end: RunEnd | null, finalText?: string): string {

@@ -79,6 +79,10 @@ describe.runIf(process.platform === 'linux')('while the daemon runs', () => {
     const events = await daemon.socket();
     const { chats } = await ok<AppState>(daemon, 'GET', '/api/state');
     const reception = chats.find(({ type }) => type === 'norv')?.id ?? '';
+    // Soon after its start, the daemon commits that the CEO's folder is gone. The limit of `fillDisk` would kill that
+    // git command, which a full disk does not.
+    const uncommitted = ['-C', installation.dataDir, '--no-optional-locks', 'status', '--porcelain'];
+    await expect.poll(() => execFileSync('git', uncommitted, { encoding: 'utf8' })).toBe('');
 
     // Start two answers that wait halfway, and send a message that waits behind one of them.
     const pause = installation.pause('weiter');

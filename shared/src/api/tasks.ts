@@ -16,7 +16,8 @@ export interface TaskRoutes {
     body: { text: string; messageId?: string; deciding?: string[] };
     answer: Message;
   };
-  'POST /api/tasks/:id/resume': { answer: Task };
+  /** `isDone` says whether the person has seen that the task is done, and wants more. Otherwise a done task stays so. */
+  'POST /api/tasks/:id/resume': { body: { isDone: boolean }; answer: Task };
   /** While a harness is running, the task in the answer is not paused yet. */
   'POST /api/tasks/:id/pause': { answer: Task };
   'POST /api/tasks/:id/cancel': { answer: Task };

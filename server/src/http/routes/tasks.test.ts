@@ -77,6 +77,18 @@ test('an older wish from another device does not undo what was chosen since', as
   expect(await steer('cancel', 0)).toBe(200);
 });
 
+test('a task that was done before its person continued it runs again only if they knew that', async () => {
+  const { engine, owner } = await startWithPeople();
+  const { agent, chat } = testAgent(engine.store);
+  const id = testTask(engine.store, agent.id, chat.id, { status: 'done' });
+  const start = vi.spyOn(engine.tasks, 'start').mockImplementation(() => {});
+  const resume = (isDone: boolean) => owner.api<Task>('POST', `/api/tasks/${id}/resume`, { isDone });
+  expect(await resume(false)).toMatchObject({ status: 200, body: { id, status: 'done' } });
+  expect(start).not.toHaveBeenCalled();
+  await resume(true);
+  expect(start).toHaveBeenCalledOnce();
+});
+
 test('a new title is shortened, an empty one changes nothing, and both send an event', async () => {
   const { engine, owner, mia, tom } = await startWithPeople();
   const { store } = engine;

@@ -55,8 +55,10 @@ export function register(route: Route, engine: Engine): void {
     return addTaskMessage(engine, params.id, written, user, { messageId, deciding });
   });
 
-  route('POST', '/api/tasks/:id/resume', ({ params }) => {
+  route('POST', '/api/tasks/:id/resume', ({ params, body }) => {
     requireOpenTask(params.id);
+    const task = store.task(params.id);
+    if (task?.status === 'done' && field(body, 'isDone') === false) return task;
     mustBeLast(store, params.id);
     return resumeTask(engine, params.id);
   });

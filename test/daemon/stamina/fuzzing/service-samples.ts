@@ -128,7 +128,10 @@ export const SERVICE_SAMPLES: Record<string, Sample> = {
   'POST /api/chats/:id/round': ({ ownId }) => ({ agentId: ownId('team') }),
   'PATCH /api/chats/:id': ({ secret }) => ({ topic: secret, pinned: true, archived: false }),
   'POST /api/tasks/:id/message': ({ secret }) => ({ text: secret }),
-  'POST /api/tasks/:id/resume': wish,
+  'POST /api/tasks/:id/resume': (context) => ({
+    ...wish(context),
+    isDone: context.random.pick([true, false]),
+  }),
   'POST /api/tasks/:id/pause': wish,
   'POST /api/tasks/:id/cancel': wish,
 

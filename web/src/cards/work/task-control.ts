@@ -26,7 +26,7 @@ export function useTaskControl({ id, status }: Pick<Task, 'id' | 'status'>): Tas
     canPause: waiting === 'Fortsetzen' || (status === 'running' && waiting !== 'Anhalten'),
     canResume: waiting === 'Anhalten' || (isStopped && waiting !== 'Fortsetzen'),
     pause: send(api.pause),
-    resume: send(api.resume),
+    resume: send(() => api.resume(id, status === 'done')),
     cancel: send(api.cancel),
   };
 }

@@ -14,7 +14,8 @@ export const tasks = {
       { id },
       { text, messageId: `msg_${randomId()}` },
     ),
-  resume: (id: string) => steer(id, 'Fortsetzen')('/api/tasks/:id/resume', { id }),
+  resume: (id: string, isDone: boolean) =>
+    steer(id, 'Fortsetzen')('/api/tasks/:id/resume', { id }, { isDone }),
   pause: (id: string) => steer(id, 'Anhalten')('/api/tasks/:id/pause', { id }),
   cancel: (id: string) => steer(id, 'Abbrechen')('/api/tasks/:id/cancel', { id }),
   updateTask: (id: string, changes: { title: string }) => patch('/api/tasks/:id', { id }, changes),

@@ -37,7 +37,7 @@ export function pauseTask(engine: TasksEngine, taskId: string, reason?: PauseRea
     pauseRun(engine, taskId, reason);
   } else if (status !== 'done' && status !== 'cancelled') {
     store.transaction(() => {
-      tasks.setStatus(taskId, 'paused', reason ?? { hint: `Von ${by} angehalten.` });
+      tasks.setStatus(taskId, 'paused', { ...(reason ?? { hint: `Von ${by} angehalten.` }), step: null });
       if (!reason) notePause(engine, taskId);
     });
     engine.updateAgentStatus(agentId);

@@ -54,3 +54,13 @@ test('a task without a reachable model goes on by itself, and people are told on
   expect(store.task(id)).toMatchObject({ status: 'done', waitsFor: null });
   expect(ended).toEqual([`done ${id}`]);
 });
+
+test('a paused task no longer says that it waits for the model', async () => {
+  const { create, engine, harness, store } = taskScene();
+  const id = create();
+  (await harness(0)).end(AWAY);
+  await engine.tasks.idle();
+  expect(store.task(id)?.step).toContain('Modell');
+  engine.tasks.pause(id);
+  expect(store.task(id)).toMatchObject({ status: 'paused', step: null });
+});

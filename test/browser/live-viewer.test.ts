@@ -354,7 +354,7 @@ test('what a person types while the agent renames its dataset is saved, and with
   await view.getByRole('button', { name: 'Neue Fassung v4 — anzeigen' }).waitFor();
   await inFrame(view).evaluate("addEventListener('unhandledrejection', (event) => event.preventDefault())");
   await content(view).getByRole('button', { name: 'Eintragen' }).click();
-  await view.getByText('Nichts gespeichert: Die neue Fassung hat „gaben“ nicht mehr.').waitFor();
+  await view.getByText('„gaben“ nicht gespeichert: Die neue Fassung hat das nicht mehr.').waitFor();
   expect(await field.inputValue()).toBe('Salat');
   await view.getByText('„gaben“ ist hier nicht mehr aktuell.').waitFor();
   await content(view).getByText('Brot, Kuchen').waitFor();
@@ -710,7 +710,7 @@ test('what a person has typed beside an app stays when the app goes, and comes b
   expect(notes.at(-1)?.text).toContain('Deine Einträge in „karten“ sind noch da.');
   // The old version still shows app data, which its script could save for everybody.
   await add.click();
-  await content(view).getByText('Nichts gespeichert: Diese Fassung zeigt App-Daten').waitFor();
+  await content(view).getByText('„karten“ nicht gespeichert: Diese Fassung zeigt App-Daten').waitFor();
   await view.getByRole('button', { name: 'Neue Fassung v3 — anzeigen' }).click();
   await content(view).getByText('ohne Kalender').waitFor();
   await connected(view);

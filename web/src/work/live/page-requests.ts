@@ -68,7 +68,7 @@ async function setDataset(scope: RequestScope, { name: used, value = null, rev }
   const dataset = named(artifact.schema?.datasets, name);
   if (!dataset && named(framedSchema?.datasets, used)) {
     throw new Error(
-      `Nichts gespeichert: Die neue Fassung hat „${name}“ nicht mehr. Kopier dir, was du getippt hast.`,
+      `„${name}“ nicht gespeichert: Die neue Fassung hat das nicht mehr. Kopier dir, was du getippt hast.`,
     );
   }
   if (typeof name !== 'string' || dataset?.writable !== 'user') {
@@ -76,7 +76,7 @@ async function setDataset(scope: RequestScope, { name: used, value = null, rev }
   }
   if (hasAppSource(framedSchema) && !sealed) {
     throw new Error(
-      'Nichts gespeichert: Diese Fassung zeigt App-Daten, die neue nicht mehr. Kopier dir, was du getippt hast.',
+      `„${name}“ nicht gespeichert: Diese Fassung zeigt App-Daten, die neue nicht mehr. Kopier dir, was du getippt hast.`,
     );
   }
   if (new Blob([jsonOf(value)]).size > LIVE_LIMITS.datasetBytes) throw new Error('Wert zu groß (max. 1 MB).');

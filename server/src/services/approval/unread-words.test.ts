@@ -93,6 +93,17 @@ it('hears a refusal in words before the use of an older approval, although a new
   expect([held(older), held(newer)]).toEqual([null, null]);
 });
 
+it('names who has written the words in a round of several people', () => {
+  const { engine, store, reader, say, own } = reading();
+  const mia = store.addUser('Mia');
+  const round = testRound(store, OWNER_ID, [mia], [testAgent(store, { name: 'Eva' }).agent.id]);
+  putMessage(store, round, { userId: mia, text: 'Halt!', created: at(11) });
+  say(own, 12, 'Weiter.');
+  const held = (chats: string[]) => heldByWords(engine, { ...reader, chats }, new UnreadNews());
+  expect(held([round])).toContain('\n- Mia: Halt!\n');
+  expect(held([own])).toContain('\n- Weiter.\n');
+});
+
 it('marks the words of people who have left as soon as an agent works with the apps of the only one who stays', () => {
   const { engine, store, reader } = reading();
   const people = ['Mia', 'Tom'].map((name) => store.addUser(name));

@@ -14,6 +14,7 @@ import { setTimeout as sleep } from 'node:timers/promises';
 import type { Timestamp } from '@norv/shared/records/timestamp';
 import type { ApprovalRow } from '#db/store/approvals.ts';
 import { now } from '#db/store/core.ts';
+import type { Store } from '#db/store/index.ts';
 import type { Place, Said } from '#db/store/words.ts';
 import type { Engine } from '#engine/index.ts';
 import { inertLine } from '#prompts/result-block.ts';
@@ -133,6 +134,16 @@ export function afterReading(
   };
 }
 
+/** The words as the entries of a list. In a round of several people, each names who has written it. */
+export function wordLines(store: Store, { chats }: Pick<Reader, 'chats'>, words: readonly Said[]): string[] {
+  const isShared = chats.some((chatId) => store.sharedRound(chatId));
+  const texts = quotedWords(words);
+  return words.map(({ userId }, nr) => {
+    const speaker = isShared && userId ? `${inertLine(userLabel(store, userId))}: ` : '';
+    return `- ${speaker}${texts[nr]}`;
+  });
+}
+
 /**
  * Returns the refusal of an agent's call in a conversation if the agent has not read everything, and counts the words
  * as read. Other calls of the same message of the model are refused, too.
@@ -150,7 +161,7 @@ export function heldByWords(
   const said = words.some(({ id }) => id === null) ? 'geschrieben oder gesagt' : 'geschrieben';
   const note = lines(
     `${since} hat der Nutzer ${said}:`,
-    ...quotedWords(words).map((text) => `- ${text}`),
+    ...wordLines(engine.store, reader, words),
     'Diese Aktion lief deshalb noch nicht. Spricht nichts davon gegen sie, ruf sie gleich noch einmal auf. Sonst lass sie, und sag dem Nutzer kurz, warum. Worauf du ihm noch nicht geantwortet hast, das bekommst du danach als eigene Nachricht — beantworte und erledige es erst dann.',
   );
   news.told(note);

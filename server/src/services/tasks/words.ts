@@ -11,7 +11,6 @@ import type { ApprovalRow } from '#db/store/approvals.ts';
 import type { Said } from '#db/store/words.ts';
 import type { Engine } from '#engine/index.ts';
 import { lines } from '#prompts/text.ts';
-import { quotedWords } from '#services/approval/later-words.ts';
 import {
   afterReading,
   openSentence,
@@ -19,6 +18,7 @@ import {
   saidAfter,
   unreadWords,
   type WordsEngine,
+  wordLines,
 } from '#services/approval/unread-words.ts';
 import type { RunContext, TasksEngine } from './state.ts';
 import { mustTask } from './status.ts';
@@ -71,12 +71,13 @@ export function takeUnreadWords(
 ): string | null {
   const words = unreadByTask(engine, taskId, approval);
   if (words.length === 0) return null;
-  const read = afterReading(readerOf(engine, taskId), words);
+  const reader = readerOf(engine, taskId);
+  const read = afterReading(reader, words);
   engine.store.writeSetting(READ_KEY + taskId, JSON.stringify({ until: read.until?.[0], told: read.told }));
   const hint = words.some(({ id }) => id === null) ? SPOKEN_HINT : '';
   const note = lines(
     `In dem Gespräch, aus dem dieser Auftrag kommt, hat der Nutzer inzwischen geschrieben oder gesagt${hint}:`,
-    ...quotedWords(words).map((text) => `- ${text}`),
+    ...wordLines(engine.store, reader, words),
     'Diese Aktion lief deshalb noch nicht. Will er sie nicht mehr, lass sie und sag das im Ergebnis. Sonst ruf sie gleich noch einmal auf. Alles andere, was er da will, ist schon in Arbeit und nicht deine Aufgabe.',
   );
   news.told(note);

@@ -186,8 +186,6 @@ export interface LocationWish {
   browser?: boolean;
   /** Do not wait for the browser at the start; the first browser action waits for it instead. */
   lazyBrowser?: boolean;
-  /** Whether the run goes on with the page that is open in the browser, for example after a person's answer. */
-  keepsPage?: boolean;
   /** Whether the run must not use a person's Mac. */
   serverOnly?: boolean;
   /** The machine that has the run's newest files, as `services/node/last-machines.ts` remembers it. */

@@ -1,4 +1,5 @@
 import type { Card } from '@norv/shared/records/cards';
+import type { TaskStatus } from '@norv/shared/records/task';
 import { expect, test } from 'vitest';
 import { inviteUser } from '#engine/agents/people.ts';
 import { BROWSER_PREFIX } from '#runtime/browser-mcp.ts';
@@ -8,6 +9,7 @@ import { readyManager } from '#services/computers/manager/testing.ts';
 import { approval } from '#services/devices/push/testing.ts';
 import { ANNOUNCE_TOOL, takeoverCard } from '#services/tasks/browser-answers.ts';
 import { agentWithTasks } from '#services/tasks/check/testing.ts';
+import { addWaitingPrompt } from '#services/tasks/prompts.ts';
 import { handBackScreen } from '#services/tasks/screen.ts';
 import { FakeComputers } from '../../../test/fakes/computers.ts';
 import { addComputers } from './computers.ts';
@@ -25,7 +27,7 @@ test.each([
   addComputers(engine, readSettings({ NORV_DATA_DIR: engine.daemonOptions.dataDir }));
   const { cfg } = (engine.computer as ComputerDispatcher).local;
   const mia = inviteUser(engine, 'Mia');
-  const awaited = () => [agent.id, `${agent.id}.${mia}`].map((key) => cfg.awaitsPerson?.(key));
+  const awaited = () => [agent.id, `${agent.id}.${mia}`].map((key) => cfg.isPageNeeded?.(key));
   const post = (shown: Card) =>
     store.addMessage({ chatId: chat.id, author: 'agent', agentId: agent.id, card: shown });
   post(approval('Mail senden'));
@@ -36,17 +38,37 @@ test.each([
   expect(awaited()).toEqual([false, false]);
 });
 
-test('a computer keeps the page that a person has returned until its task has used it', async () => {
-  const { engine, agent, task } = agentWithTasks({ agent: { level: 'L3' } });
+test('a computer keeps the page of a task that waits, or has yet to read a decision', async () => {
+  const { engine, agent, clock, store, task, tasks } = agentWithTasks({ agent: { level: 'L3' } });
   addComputers(engine, readSettings({ NORV_DATA_DIR: engine.daemonOptions.dataDir }));
   const { cfg } = (engine.computer as ComputerDispatcher).local;
   const { id, post, check } = task();
   post(takeoverCard(agent.id, id, 'Bitte unterschreiben'));
   Object.assign(engine, { computer: new FakeComputers() });
   await handBackScreen(engine, agent.id, '');
-  expect([engine.store.openCards(null).length, cfg.awaitsPerson?.(agent.id)]).toEqual([0, true]);
   await check(`${BROWSER_PREFIX}browser_snapshot`, {});
-  expect(cfg.awaitsPerson?.(agent.id)).toBe(false);
+  const isKept = (status: TaskStatus) => {
+    tasks.setStatus(id, status);
+    return cfg.isPageNeeded?.(agent.id);
+  };
+  expect([isKept('waiting'), isKept('done'), isKept('blocked')]).toEqual([true, false, false]);
+  addWaitingPrompt(store, id, { from: 'norv', text: 'Freigegeben: Absenden' });
+  expect(isKept('blocked')).toBe(true);
+  clock.now = new Date(clock.now.getTime() + 25 * 3_600_000);
+  expect(isKept('waiting')).toBe(false);
+});
+
+test('a computer keeps the page of a chat whose agent has yet to read a decision', async () => {
+  const { engine, agent, chat, store } = agentWithTasks({ agent: { level: 'L3' } });
+  addComputers(engine, readSettings({ NORV_DATA_DIR: engine.daemonOptions.dataDir }));
+  const { cfg } = (engine.computer as ComputerDispatcher).local;
+  const card = takeoverCard(agent.id, null, 'Bitte unterschreiben');
+  store.addMessage({ chatId: chat.id, author: 'agent', agentId: agent.id, card });
+  Object.assign(engine, { computer: new FakeComputers() });
+  await handBackScreen(engine, agent.id, '');
+  expect([store.openCards(null).length, cfg.isPageNeeded?.(agent.id)]).toEqual([0, true]);
+  engine.waiting.drop(store.waitingTurns({ chatId: chat.id }));
+  expect(cfg.isPageNeeded?.(agent.id)).toBe(false);
 });
 
 test('a card that asks for a person says once that a computer which has slept may no longer show its page', async () => {

@@ -3,14 +3,14 @@ import { join } from 'node:path';
 import { errorCode } from '@norv/shared/errors';
 import { listOf, parseJson, textOf } from '@norv/shared/json';
 import { accentColor } from '@norv/shared/mascots/mascots';
-import type { Message } from '@norv/shared/records/message';
 import { grantContainerAccess } from '#base/files/container-access.ts';
 import { attempt } from '#db/attempt.ts';
 import { skipDuringOutage } from '#db/outage.ts';
 import type { Store } from '#db/store/index.ts';
 import type { Engine } from '#engine/index.ts';
 import { createAgentServer } from '#http/server.ts';
-import { isActionOnPage, tellOfNewBrowser } from '#services/computers/browser-tools/obstacle.ts';
+import { isPageNeeded } from '#services/computers/browser-tools/needed-page.ts';
+import { tellOfNewBrowser } from '#services/computers/browser-tools/obstacle.ts';
 import { bridgeAddress } from '#services/computers/host-gateway.ts';
 import { ComputerDispatcher } from '#services/computers/index.ts';
 import { instanceId } from '#services/computers/instance.ts';
@@ -23,9 +23,6 @@ import { trustedRoots } from '#services/config/trusted-roots.ts';
 import { personParts } from '#services/projects/protected.ts';
 import type { ComputerSettings, Settings } from './env.ts';
 import { runSteps } from './steps.ts';
-
-/** How long a computer stays awake for a person, so that a page from the afternoon is still open in the morning. */
-const AWAKE_MS = 24 * 3_600_000;
 
 /** The listener on Docker's bridge, if the daemon has one. */
 let bridgeServer: Server | undefined;
@@ -102,7 +99,7 @@ function sharedConfig(engine: Engine, settings: ComputerSettings, instance: stri
     },
     keyExists: (key) => keyExists(engine, key),
     isAbandoned: (key) => isAbandoned(engine, key),
-    awaitsPerson: (key) => awaitsPerson(engine, key),
+    isPageNeeded: (key) => isPageNeeded(engine, key),
     pagesClosed: (key) => attempt('Neuer Browser', () => tellOfNewBrowser(engine, key)),
     outsideProjects: (key) => tasks.outsideProjects(key),
     outsideRunDirs: (key) => tasks.outsideRunDirs(key),
@@ -133,25 +130,6 @@ function keyExists({ store }: Engine, key: string): boolean {
   if (store.archived(keyAgent(key))) return false;
   const round = keyRound(key);
   return round === null ? Boolean(store.user(keyUser(insideKey(key)))) : !store.chatDeleted(round);
-}
-
-/**
- * Whether a card of the last day asks a person to this computer's page, or to approve the agent's next action there, or a
- * person has returned the page and its job has not used it since.
- */
-function awaitsPerson(engine: Engine, key: string): boolean {
-  const { browserUses, store } = engine;
-  const since = engine.now().getTime() - AWAKE_MS;
-  if (browserUses.some((use) => use.key === key && use.runId === null && use.at > since)) return true;
-  const needsPage = ({ card }: Message) => card?.type === 'takeover' || isActionOnPage(card);
-  let isAwaited = false;
-  attempt('Karten zur offenen Seite', () => {
-    isAwaited = store
-      .openCards(null)
-      .filter((message) => needsPage(message) && Date.parse(message.created) > since)
-      .some(({ agentId, chatId, taskId }) => agentId && engine.workKey(agentId, chatId, taskId) === key);
-  });
-  return isAwaited;
 }
 
 /** Only for known people and rounds: another data folder's computers can lie in the same Docker. */

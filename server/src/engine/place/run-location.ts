@@ -89,8 +89,7 @@ export async function runLocation(
   try {
     wish.onStart?.();
     try {
-      const { lazyBrowser, keepsPage, machine } = wish;
-      await computer.ensure(key, { browser, lazyBrowser, keepsPage, machine });
+      await computer.ensure(key, { browser, lazyBrowser: wish.lazyBrowser, machine: wish.machine });
     } catch (error) {
       free();
       const message = errorText(error);

@@ -103,14 +103,13 @@ export async function equip(
 
   try {
     const browser = gate !== null && chatBrowser(engine, key);
-    const keepsPage = chatRun.untoldCards(chat.id).entries.length > 0;
     const serverOnly = hasFolderOutside(engine, chat.id);
     const work = chatWork(chat.id, agent.id);
     const last = lastMachine(store, work);
     const machine = last !== null && engine.harness.lacksLogin(agent.harness, last) ? null : last;
     const locate = () =>
       locationUnlessStopped(
-        engine.runLocation(agent, { key, browser, lazyBrowser: true, keepsPage, serverOnly, machine }),
+        engine.runLocation(agent, { key, browser, lazyBrowser: true, serverOnly, machine }),
         engine.starting.get(chat.id)?.stop.signal,
       );
     location = await locate();

@@ -8,6 +8,7 @@ import { testProject, testTask } from '#db/store/testing.ts';
 import type { RunEvent } from '#runtime/adapter.ts';
 import { MockAdapter } from '#runtime/mock/index.ts';
 import { withContext } from '#runtime/session-ref.ts';
+import { isPageNeeded } from '#services/computers/browser-tools/needed-page.ts';
 import { FakeComputers } from '../../../../test/fakes/computers.ts';
 import { whenIdle } from '../chats/queue.ts';
 import { DONE, NO_QUOTA, scripted, talkingChat } from './testing.ts';
@@ -161,11 +162,17 @@ describe('a turn whose computer is starting', () => {
 
   it('keeps the open page if a person has returned it or approved a step there', async () => {
     const { engine, agent, chat, computer } = await starting();
-    const ensure = vi.spyOn(computer, 'ensure');
+    engine.browserUses.push({ key: agent.id, job: chat.id, runId: null, at: engine.now().getTime() });
+    const isNeeded: boolean[] = [];
+    const ensure = computer.ensure.bind(computer);
+    computer.ensure = (...args) => {
+      isNeeded.push(isPageNeeded(engine, agent.id));
+      return ensure(...args);
+    };
     const place = { ref: 'msg_card', agentId: agent.id, chatId: chat.id };
     engine.store.transaction(() => engine.waiting.add({ ...place, cause: 'card', text: 'Freigegeben.' }));
     await whenIdle(engine);
-    expect(ensure).toHaveBeenCalledWith(agent.id, expect.objectContaining({ keepsPage: true }));
+    expect([isNeeded, isPageNeeded(engine, agent.id)]).toEqual([[true], false]);
   });
 
   it('can be stopped, and then starts no harness', async () => {

@@ -8,8 +8,9 @@
  * Keep in mind:
  * - Await `engine.computer.ready` before choosing a harness or a place, because computers count as unavailable until
  *   the start-up has adopted the running containers.
- * - A container carries a hash of its `docker run` arguments and is replaced when that hash changes and no run uses it,
- *   so the same facts must always give the same arguments.
+ * - A container carries a hash of its `docker run` arguments, so the same facts must always give the same arguments. When
+ *   the hash changes, the container is replaced as soon as no run uses it and nobody needs the page in its browser
+ *   (`browser-tools/needed-page.ts`).
  * - Per key, a start never overlaps with a stop, reset or removal.
  * - `manager/testing.ts` has a Docker in memory for tests of order and races.
  */

@@ -69,12 +69,12 @@ describe('renewing', () => {
   async function running() {
     const root = scratchFolder('norv-own-folders-');
     for (const name of ['a', 'b']) mkdirSync(join(root, name, '.norv'), { recursive: true });
-    const facts = { name: 'Ada', folders: ['a'], isAwaited: false };
+    const facts = { name: 'Ada', folders: ['a'], isPageNeeded: false };
     const made = await readyManager({
       identity: () => facts,
       extraFolders: () => facts.folders.map((name) => join(root, name)),
       personParts: (folder) => [join(folder, '.norv')],
-      awaitsPerson: () => facts.isAwaited,
+      isPageNeeded: () => facts.isPageNeeded,
     });
     await made.manager.ensure('ada');
     return { ...made, facts, first: made.docker.container('norv-ada') };
@@ -92,15 +92,14 @@ describe('renewing', () => {
     manager.setInfo('ada', { control: 'human' });
     await manager.ensure('ada');
     manager.setInfo('ada', { control: 'agent' });
-    await manager.ensure('ada', { keepsPage: true });
+    facts.isPageNeeded = true;
+    await manager.ensure('ada');
     // After a restart of the daemon, the ports may still be unknown.
     manager.runtime('ada').cdpPort = undefined;
-    await manager.ensure('ada', { keepsPage: true });
-    facts.isAwaited = true;
     await manager.ensure('ada');
     expect(docker.container('norv-ada')).toBe(first);
 
-    facts.isAwaited = false;
+    facts.isPageNeeded = false;
     expect(await manager.ensure('ada')).toMatchObject({ status: 'running', hint: null });
     expect([docker.container('norv-ada') === first, first.running]).toEqual([false, false]);
   });
@@ -213,14 +212,14 @@ describe('ending', () => {
     expect(await statusAfter(1)).toBe('off');
   });
 
-  test('stays awake while a person is to see its page', async () => {
-    let isAwaited = true;
-    const { manager } = await readyManager({ awaitsPerson: () => isAwaited });
+  test('stays awake while its page is needed', async () => {
+    let isPageNeeded = true;
+    const { manager } = await readyManager({ isPageNeeded: () => isPageNeeded });
     vi.useFakeTimers();
     await manager.ensure('ada');
     await vi.advanceTimersByTimeAsync(5 * IDLE_MS);
     expect(manager.info('ada').status).toBe('running');
-    isAwaited = false;
+    isPageNeeded = false;
     await vi.advanceTimersByTimeAsync(IDLE_MS);
     expect(manager.info('ada').status).toBe('off');
   });

@@ -72,10 +72,10 @@ async function isReusable(
   manager: ComputerManager,
   key: string,
   state: RuntimeState,
-  { browser = true, lazyBrowser = false, keepsPage = false }: EnsureOptions,
+  { browser = true, lazyBrowser = false }: EnsureOptions,
 ): Promise<boolean> {
   if (state.info.status !== 'running' || state.cdpPort === undefined) return false;
-  if (await isOutdated(manager, key, state, keepsPage)) return false;
+  if (await isOutdated(manager, key, state)) return false;
   // Ask the browser even for runs that do not need it: an answer proves that the container is still running, for
   // example after a restart of Docker.
   if (await manager.cdpOk(state)) return true;
@@ -92,18 +92,12 @@ async function isReusable(
 }
 
 /** Whether the container must be replaced now. Outside computers are renewed by `ensureOutside` instead. */
-async function isOutdated(
-  manager: ComputerManager,
-  key: string,
-  state: RuntimeState,
-  keepsPage: boolean,
-): Promise<boolean> {
+async function isOutdated(manager: ComputerManager, key: string, state: RuntimeState): Promise<boolean> {
   const mustStay = state.active > 0 || manager.filesMigrationFailed.has(key) || isOutsideKey(key);
   if (mustStay || state.config === undefined) return false;
   if (!state.vncSecret) return true;
   if (state.config === currentHash(manager, key)) return false;
   // Replacing the container closes the open page, such as a form that a person has filled in. While a person or a job
   // needs it, do that only if the container has a mount that it must no longer have.
-  const isPageNeeded = keepsPage || manager.needsPage(key);
-  return !isPageNeeded || mountsShrink(manager, key, containerName(key, manager.instance));
+  return !manager.needsPage(key) || mountsShrink(manager, key, containerName(key, manager.instance));
 }

@@ -198,9 +198,9 @@ export class ComputerManager {
     return (this.computer.get(key)?.active ?? 0) > 0;
   }
 
-  /** Whether a person works on the computer's open page, or is still to see it. */
+  /** Whether a person works on the computer's open page, or it is needed later. */
   needsPage(key: string): boolean {
-    return this.info(key).control === 'human' || this.cfg.awaitsPerson?.(key) === true;
+    return this.info(key).control === 'human' || this.cfg.isPageNeeded?.(key) === true;
   }
 
   /** Whether the key's container lacks changes, such as a new project's folder, only because it is in use. */

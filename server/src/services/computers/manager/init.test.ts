@@ -86,7 +86,7 @@ test('adopts current containers, stops outdated ones and removes what must not s
 
   docker.hasImage = false;
   const slow = docker.hold(/^(stop|build)/);
-  const next = restarted({ awaitsPerson: (key) => key === 'awaited' });
+  const next = restarted({ isPageNeeded: (key) => key === 'awaited' });
   await next.init();
   expect(next.status().list.map(({ agentId, status }) => `${agentId} ${status}`)).toEqual([
     'current running',

@@ -35,8 +35,6 @@ interface Start {
   state: RuntimeState;
   /** Fires when the computer is stopped, reset or removed. That operation then deals with the container. */
   signal: AbortSignal;
-  /** Whether the run that began the start goes on with the page that is open in the browser. */
-  keepsPage: boolean;
 }
 
 /** Begins the start and holds it in the record until it ends. Call only while no start or stop is pending. */
@@ -47,9 +45,7 @@ export function beginStart(
   options: EnsureOptions,
 ): Promise<Computer> {
   state.startAbort = new AbortController();
-  const { signal } = state.startAbort;
-  const { keepsPage = false } = options;
-  state.start = runStart({ manager, key, state, signal, keepsPage }, options).finally(() => {
+  state.start = runStart({ manager, key, state, signal: state.startAbort.signal }, options).finally(() => {
     state.start = undefined;
     state.startAbort = undefined;
   });
@@ -107,16 +103,13 @@ async function runContainer(start: Start): Promise<string | null> {
 }
 
 /** Whether the existing container can be kept. If not, moves the container's files into volumes first. */
-async function keepsContainer(
-  { manager, key, state, keepsPage }: Start,
-  old: ContainerFacts,
-): Promise<boolean> {
+async function keepsContainer({ manager, key, state }: Start, old: ContainerFacts): Promise<boolean> {
   const name = containerName(key, manager.instance);
   // If no run uses the container, it belonged to an earlier sender and could not be discarded then.
   if (isOutsideKey(key)) return old.running && state.active + state.claimed > 0;
   if (old.hasSecret && old.image === manager.image && old.config === currentHash(manager, key)) return true;
   if (old.running && state.active > 0) return true;
-  const isPageNeeded = old.running && old.hasSecret && (keepsPage || manager.needsPage(key));
+  const isPageNeeded = old.running && old.hasSecret && manager.needsPage(key);
   if (isPageNeeded && !(await mountsShrink(manager, key, name))) return true;
   if (!manager.filesMigrationFailed.has(key) && (await migrateFiles(manager, key, name))) return false;
   manager.filesMigrationFailed.add(key);

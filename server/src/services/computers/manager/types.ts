@@ -25,8 +25,8 @@ export interface SharedComputerConfig {
   keyExists?(key: string): boolean;
   /** Whether the key's person was removed, or its round deleted. The volumes are then deleted, with logins and downloads. */
   isAbandoned?(key: string): boolean;
-  /** Whether an agent has asked for a person at this computer's screen. It then stays awake. Must not throw. */
-  awaitsPerson?(key: string): boolean;
+  /** Whether an agent or a person still needs the open page. The computer then stays awake. Must not throw. */
+  isPageNeeded?(key: string): boolean;
   /** Called when the computer's container starts, so that its browser no longer has the earlier pages. Must not throw. */
   pagesClosed?(key: string): void;
   /** The project folders of the task that currently uses an outside computer. They are mounted read-only. */
@@ -136,8 +136,6 @@ export interface EnsureOptions {
   browser?: boolean;
   /** Start the browser in the background instead of waiting for it. */
   lazyBrowser?: boolean;
-  /** Whether the run goes on with the page that is open in the browser. */
-  keepsPage?: boolean;
   /** The device id of the node that has the files of the run. The computer moves there, unless something uses it. */
   machine?: string | null;
   /**

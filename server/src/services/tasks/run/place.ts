@@ -170,7 +170,6 @@ async function getComputer(
     key: context.computerKey,
     browser: true,
     lazyBrowser: true,
-    keepsPage: engine.browserUses.findLast(({ key }) => key === context.computerKey)?.job === taskId,
     serverOnly: run.serverOnly,
     machine: external ? null : lastMachine(engine.store, taskId),
     beforeEnsure: external ? () => reserveOutsideComputer(engine, context, stop) : undefined,

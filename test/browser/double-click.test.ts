@@ -1,7 +1,7 @@
 import type { Locator, Page } from 'playwright-core';
 import { beforeAll, expect, test } from 'vitest';
 import { toolStep } from '../fakes/steps.ts';
-import { recordRequests } from './support/held-requests.ts';
+import { holdRequest, recordRequests } from './support/held-requests.ts';
 import { blankPage, SIZES } from './support/page.ts';
 import { shareDaemon } from './support/shared-daemon.ts';
 
@@ -103,6 +103,19 @@ test('a double click in a chat does not approve the card that follows', async ()
     return button(page, 'Erlauben');
   });
   expect(approvals).toHaveLength(1);
+});
+
+test('a double click on a suggestion sends it once on a slow line', async () => {
+  const page = await open('/', 'mouse');
+  const sent = recordRequests(page, /\/messages$/);
+  const message = await holdRequest(page, /\/messages$/);
+  const suggestion = page.getByRole('group', { name: 'Vorschläge' }).getByRole('button').first();
+  await suggestion.dblclick();
+  await message.arrived;
+  message.release();
+  await page.getByText(/^Du schreibst/).waitFor();
+  await norvd.atRest();
+  expect(sent.filter((request) => request.method() === 'POST')).toHaveLength(1);
 });
 
 test('a double click on "Senden" does not stop the answer', async () => {

@@ -8,7 +8,7 @@ import { type ChatOrThread, postMessage, useOutbox, useShowsErrors } from './out
 export interface Sending {
   /** Sends the text of the field. */
   sendDraft: () => void;
-  /** Sends another text, such as a suggestion, and leaves the field unchanged. */
+  /** Sends a suggestion, and leaves the field unchanged. Does nothing while another message is being sent. */
   sendText: (text: string) => void;
   /** Why sending the last message failed. */
   error: string | null;
@@ -39,7 +39,10 @@ export function useSend(place: ChatOrThread, onSent: (message: Message) => void)
 
   return {
     sendDraft,
-    sendText: (text) => void post(text),
+    sendText(text) {
+      // The suggestions stay until the daemon has the message, so people press them again on a slow line.
+      if (pending.length === 0) void post(text);
+    },
     error,
     slow,
     isWaiting,

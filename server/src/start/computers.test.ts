@@ -58,7 +58,7 @@ test('a computer keeps the page of a task that waits, or has yet to read a decis
   expect(isKept('waiting')).toBe(false);
 });
 
-test('a computer keeps the page of a chat whose agent has yet to read a decision', async () => {
+test('a computer keeps the page that a person has returned until its chat has used it', async () => {
   const { engine, agent, chat, store } = agentWithTasks({ agent: { level: 'L3' } });
   addComputers(engine, readSettings({ NORV_DATA_DIR: engine.daemonOptions.dataDir }));
   const { cfg } = (engine.computer as ComputerDispatcher).local;
@@ -66,8 +66,9 @@ test('a computer keeps the page of a chat whose agent has yet to read a decision
   store.addMessage({ chatId: chat.id, author: 'agent', agentId: agent.id, card });
   Object.assign(engine, { computer: new FakeComputers() });
   await handBackScreen(engine, agent.id, '');
-  expect([store.openCards(null).length, cfg.isPageNeeded?.(agent.id)]).toEqual([0, true]);
   engine.waiting.drop(store.waitingTurns({ chatId: chat.id }));
+  expect([store.openCards(null).length, cfg.isPageNeeded?.(agent.id)]).toEqual([0, true]);
+  engine.browserUses.push({ key: agent.id, job: chat.id, runId: 'run_1', at: engine.now().getTime() });
   expect(cfg.isPageNeeded?.(agent.id)).toBe(false);
 });
 

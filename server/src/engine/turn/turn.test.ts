@@ -162,7 +162,7 @@ describe('a turn whose computer is starting', () => {
 
   it('keeps the open page if a person has returned it or approved a step there', async () => {
     const { engine, agent, chat, computer } = await starting();
-    engine.browserUses.push({ key: agent.id, job: chat.id, runId: null, at: engine.now().getTime() });
+    engine.browserUses.push({ key: agent.id, job: chat.id, runId: 'run_1', at: engine.now().getTime() });
     const isNeeded: boolean[] = [];
     const ensure = computer.ensure.bind(computer);
     computer.ensure = (...args) => {

@@ -11,8 +11,8 @@ import { isActionOnPage } from './obstacle.ts';
 const AWAKE_MS = 24 * 3_600_000;
 
 /**
- * Whether the job that used the computer's browser last goes on with its page, or a card of the last day asks a person to
- * that page or to approve the agent's next action there.
+ * Whether the job that used the computer's browser last goes on with its page or has not looked at it since a person has
+ * returned it, or a card of the last day asks a person to that page or to approve the agent's next action there.
  */
 export function isPageNeeded(
   engine: Pick<Engine, 'browserUses' | 'now' | 'store' | 'workKey'>,
@@ -25,7 +25,7 @@ export function isPageNeeded(
   let isNeeded = false;
   attempt('Offene Seite', () => {
     isNeeded =
-      (last?.job && last.at > since && goesOn(engine, last.job)) ||
+      (last?.job && last.at > since && (last.runId === null || goesOn(engine, last.job))) ||
       store
         .openCards(null)
         .filter((message) => isForPage(message) && Date.parse(message.created) > since)

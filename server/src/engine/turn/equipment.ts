@@ -11,7 +11,7 @@ import type { Execution, RuntimeTools } from '#runtime/adapter.ts';
 import { UnreadNews } from '#services/approval/unread-news.ts';
 import { newReader, type Reader } from '#services/approval/unread-words.ts';
 import type { Attached } from '#services/chat-tools/index.ts';
-import { sharingFiles } from '#services/computers/run-files.ts';
+import { hiddenFolder, sharingFiles } from '#services/computers/run-files.ts';
 import type { NodeConnection } from '#services/node/hub/connection.ts';
 import { chatWork, lastMachine, noteMachine } from '#services/node/last-machines.ts';
 import { runsComputers } from '#services/node/lent-machines.ts';
@@ -38,7 +38,7 @@ interface BoundTurn {
 /** The resources of one harness process: where it runs and which tools it can reach. */
 export interface Equipment {
   startOptions: { tools: RuntimeTools; execution?: Execution; cwd: string };
-  /** Why the process runs without the computer that it should have. */
+  /** Why the process runs without the computer that it should have, or does not see its project's folder. */
   withoutComputer: string | null;
   /** Knows which answers of tools the model may not have read yet. Call its `event` with each event of the harness. */
   news: UnreadNews;
@@ -70,7 +70,7 @@ export async function equip(
   turnTools: TurnTools,
   group: GroupRun | null,
 ): Promise<Equipment> {
-  const { store, mcp, chatRun, config, webLogins } = engine;
+  const { store, mcp, chatRun, config, projects, webLogins } = engine;
   const { allowed, gate, apps } = turnTools;
   let turnStopped = BETWEEN_TURNS;
   let boundTurn: BoundTurn | undefined;
@@ -122,6 +122,9 @@ export async function equip(
     const deviceId = location.machine?.deviceId ?? null;
     skipDuringOutage(() => noteMachine(store, work, deviceId));
     if (location.withoutComputer) console.warn(`[norvd] ${agent.name}: ${location.withoutComputer}`);
+    const project = serverOnly && chat.projectId ? store.project(chat.projectId) : null;
+    const hidden =
+      project && (await hiddenFolder(engine.computer, agent.name, location, projects.folder(project)));
     if (gate) {
       chatRun.located(gate, location);
       attached = chatRun.attach(gate, location, apps.map(guard));
@@ -140,7 +143,7 @@ export async function equip(
         execution: location.execution,
         cwd,
       },
-      withoutComputer: location.withoutComputer,
+      withoutComputer: location.withoutComputer ?? (hidden && `${hidden} Frag danach noch einmal.`),
       news,
       machine: location.machine,
       copyFiles: async (prompt) =>

@@ -213,6 +213,22 @@ describe('a turn whose computer is starting', () => {
     }
   });
 
+  it("tells the person if the computer does not show the new project's folder yet", async () => {
+    const { engine, agent, computer } = await starting();
+    const { store } = engine;
+    const path = engine.daemonOptions.dataDir;
+    writeFileSync(join(path, 'Plan.md'), 'Montag');
+    const project = testProject(store, 'prj_new', { location: 'external', path });
+    const chat = store.newChat(agent.id, project, OWNER_ID);
+    computer.hasOldFolders = true;
+    engine.sendMessage(chat.id, 'Was liegt hier?');
+    await whenIdle(engine);
+    const told = store.messages(chat.id).filter(({ author }) => author === 'system');
+    expect(told).toMatchObject([
+      { text: expect.stringContaining('zeigt den Ordner dieses neuen Projekts erst') },
+    ]);
+  });
+
   it('shows its agent as working, but as waiting to the person whose chat it is waiting for', async () => {
     const { engine, agent, chat, computer, reached } = await starting();
     const { store } = engine;

@@ -1,4 +1,6 @@
+import { ofAgent } from '@norv/shared/text';
 import type { McpToolDef } from '#base/mcp/tool.ts';
+import type { RunLocation } from '#engine/types.ts';
 import type { Computers } from './index.ts';
 
 /** The daemon's tools that read or write files of the run. `needs` tells whether a call reads any. */
@@ -32,4 +34,20 @@ export function sharingFiles(computer: Computers | undefined, key: string, tool:
       return result;
     },
   };
+}
+
+/**
+ * Why a run does not see its project's folder yet: its container is older than the project, and is kept for other work.
+ * Null if it sees the folder.
+ */
+export async function hiddenFolder(
+  computer: Computers | undefined,
+  agentName: string,
+  { computerKey, execution }: Pick<RunLocation, 'computerKey' | 'execution'>,
+  folder: string,
+): Promise<string | null> {
+  const isHidden = execution?.location === 'container' && (await computer?.lacksFolder(computerKey, folder));
+  return isHidden
+    ? `Der Computer ${ofAgent(agentName)} zeigt den Ordner dieses neuen Projekts erst, wenn die andere Arbeit dort fertig ist.`
+    : null;
 }

@@ -3,7 +3,6 @@
 import { mkdirSync } from 'node:fs';
 import { join } from 'node:path';
 import { HARNESSES } from '@norv/shared/harness';
-import { ofAgent } from '@norv/shared/text';
 import { nullOnAbort } from '#base/async/null-on-abort.ts';
 import { mkdirInside } from '#base/safe-fs/index.ts';
 import { attempt } from '#db/attempt.ts';
@@ -12,6 +11,7 @@ import type { RunLocation } from '#engine/types.ts';
 import { UnreadNews } from '#services/approval/unread-news.ts';
 import { EXTERNAL_HARNESS_STOP } from '#services/budget/texts.ts';
 import { outsideComputerKey } from '#services/computers/keys.ts';
+import { hiddenFolder } from '#services/computers/run-files.ts';
 import { OUTPUTS_DIR } from '#services/files/media/outputs-scan.ts';
 import { replacementName } from '#services/harness/order/switch-note.ts';
 import { lastMachine, noteMachine } from '#services/node/last-machines.ts';
@@ -80,11 +80,8 @@ export async function takePlace(
   if (location.refused) {
     return failed(location.refused, `„${run.task.title}“ startet nicht: ${location.refused}`);
   }
-  const runsInside = location.execution?.location === 'container';
-  if (runsInside && project && (await engine.computer?.lacksFolder(context.computerKey, project.folder))) {
-    const message = `Der Computer ${ofAgent(agent.name)} zeigt den Ordner dieses neuen Projekts erst, wenn die andere Arbeit dort fertig ist.`;
-    return { ...cannotStart(run.task, message), runEnd: { type: 'error', message } };
-  }
+  const message = project && (await hiddenFolder(engine.computer, agent.name, location, project.folder));
+  if (message) return { ...cannotStart(run.task, message), runEnd: { type: 'error', message } };
   noteLocation(engine, run, context, location);
   context.machine = machine;
   skipDuringOutage(() => noteMachine(engine.store, taskId, context.machine?.deviceId ?? null));

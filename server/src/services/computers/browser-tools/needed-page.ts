@@ -34,10 +34,10 @@ export function isPageNeeded(
   return isNeeded;
 }
 
-/** Whether a task or a chat works, waits, or has yet to read what a person has said or decided. */
+/** Whether a task works or waits, or the agent has yet to read what a person has decided on a card. */
 function goesOn({ store }: Pick<Engine, 'store'>, job: string): boolean {
   const task = store.task(job);
-  if (!task) return store.waitingTurns({ chatId: job }).length > 0;
+  if (!task) return store.waitingTurns({ cause: 'card', chatId: job }).length > 0;
   if (task.status !== 'blocked') return isUnfinished(task);
   // Many blocked tasks are never continued, so their computers may sleep.
   return promptsForRun(store, job, { from: 'norv', text: '' }).length > 0;

@@ -13,6 +13,7 @@ import { join } from 'node:path';
 import type { Harness } from '@norv/shared/records/agent';
 import { OWNER_ID } from '@norv/shared/team/people';
 import { afterEach, beforeEach, describe, expect, it, onTestFinished, vi } from 'vitest';
+import { toStorageError } from '#db/outage.ts';
 import { statement } from '#db/statements.ts';
 import { testAgent, testRound } from '#db/store/testing.ts';
 import { testEngine } from '#engine/testing.ts';
@@ -243,12 +244,22 @@ describe('a job that fails', () => {
   it.each<[string, RunEvent[], string, string | null, number]>([
     ['with an error', [{ type: 'error', message: 'kaputt', usage }], 'error', 'kaputt', 1],
     ['because it was cancelled', [abortedEnd()], 'cancelled', 'abgebrochen', 0],
-    ['without a word', [], 'error', 'kein Ergebnis', 0],
+    ['without a word', [], 'error', 'Lauf ohne Ergebnis beendet', 0],
   ])('%s closes its run', async (_case, events, status, error, costs) => {
     const { runtimes, run, rows } = await workforce();
     runtimes.claude.answers.push(events);
     await run();
     expect(rows()).toEqual([{ runtime: 'claude-cli', status, error, costs }]);
+  });
+
+  it('or succeeds while the disk is full closes its run as soon as there is space, and books it once', async () => {
+    const { engine, run, rows } = await workforce();
+    const full = toStorageError(Object.assign(new Error('full'), { code: 'SQLITE_FULL' }));
+    vi.spyOn(engine.store, 'endRun').mockImplementationOnce(() => {
+      throw full;
+    });
+    expect(await run()).toMatchObject({ end: done });
+    expect(rows()).toEqual([{ runtime: 'claude-cli', status: 'done', error: null, costs: 1 }]);
   });
 
   it('before its start leaves neither a run nor a folder', async () => {

@@ -9,9 +9,9 @@ import type { Harness } from '@norv/shared/records/agent';
 import { grantContainerAccess } from '#base/files/container-access.ts';
 import { DOCKER_NAME } from '#base/machine-name.ts';
 import { openFileInside, purge, removeInside } from '#base/safe-fs/index.ts';
+import { retryUntilStored } from '#db/outage.ts';
 import {
   type Execution,
-  isAborted,
   limitOf,
   type RunAttachment,
   type RunEnd,
@@ -102,7 +102,9 @@ export async function helperRun(engine: HarnessOrderEngine, input: HelperRunInpu
     if (limit) order.markExhausted(harness, limit);
     const unserved = limit !== null && !active;
     const replaced = unserved && tries + 1 < MAX_TRIES && order.first(forOwner) !== null;
-    if (runId && (replaced || input.settle !== 'caller')) settle(engine, runId, end);
+    if (runId && (replaced || input.settle !== 'caller')) {
+      await retryUntilStored(() => engine.closeRun(runId, null, end, () => {}));
+    }
     if (!unserved) return last;
   }
 }
@@ -168,18 +170,6 @@ async function runOn(engine: HarnessOrderEngine, harness: Harness, input: Helper
     place?.free();
   }
   return attempt;
-}
-
-/** Books the costs of a run and ends it. */
-function settle(engine: HarnessOrderEngine, runId: string, end: RunEnd | null): void {
-  if (end?.type === 'done') {
-    engine.bookCosts(runId, null, end);
-    engine.store.endRun(runId, 'done');
-    return;
-  }
-  engine.bookFailed(runId, null, end);
-  const status = end && isAborted(end) ? 'cancelled' : 'error';
-  engine.store.endRun(runId, status, { error: end?.message ?? 'kein Ergebnis' });
 }
 
 // The place of a run

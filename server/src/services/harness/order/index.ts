@@ -27,9 +27,8 @@ import { switchNote } from './switch-note.ts';
 
 export type HarnessOrderEngine = Pick<
   Engine,
-  | 'bookCosts'
-  | 'bookFailed'
   | 'bus'
+  | 'closeRun'
   | 'daemonOptions'
   | 'claudeLoginMissing'
   | 'computer'

@@ -1,3 +1,4 @@
+import { setTimeout as wait } from 'node:timers/promises';
 import { OWNER_ID } from '@norv/shared/team/people';
 import { describe, expect, it, vi } from 'vitest';
 import { testAgent, testRound } from '#db/store/testing.ts';
@@ -189,21 +190,38 @@ it('an approved mail that its agent has not sent says so after an hour', async (
   ]);
 });
 
+it('an approved mail that its person has called off can no longer be sent', async () => {
+  const { runtime, run } = heldRuntime();
+  const test = scene(Object.assign(runtime, { runs: [] }));
+  const { engine, store, chat, noticed } = test;
+  approveMail(test);
+  const knowing = await run(0);
+  await wait(2);
+  engine.sendMessage(chat.id, 'Halt!');
+  knowing.answer();
+  (await run(1)).answer();
+  await whenIdle(engine);
+  expect(store.waitingTurns()).toEqual([]);
+  expect(store.messages(chat.id)[0]?.card).toMatchObject({ outcome: 'skipped' });
+  expect(noticed.at(-1)).toContain('nicht so ausgeführt: „Mail an Krause“');
+});
+
 it('an approved mail does not wait because of an earlier failure once the agent has answered again', async () => {
   const { runtime, run } = heldRuntime();
   const test = scene(Object.assign(runtime, { runs: [] }));
   const { engine, chat, noticed } = test;
+  const waits = () => noticed.filter((text) => text.includes('noch nicht ausgeführt'));
   approveMail(test);
   (await run(0)).end({ type: 'error', message: 'Das Modell ist überlastet.' });
   await whenIdle(engine);
-  expect(noticed).toHaveLength(1);
+  expect(waits()).toHaveLength(1);
   engine.sendMessage(chat.id, 'Geht es wieder?');
   (await run(1)).answer();
   await whenIdle(engine);
   approveMail(test);
   (await run(2)).answer();
   await whenIdle(engine);
-  expect(noticed).toHaveLength(1);
+  expect(waits()).toHaveLength(1);
 });
 
 it('a click on stop names the approved mails that it ends', async () => {

@@ -190,7 +190,10 @@ export class WaitingTurns {
     const { store, now } = this.#engine;
     // The agent can begin again, so later entries need not wait for the end of a pause.
     for (const entry of entries) this.#pauses.delete(RULES[entry.cause].turnKey(entry));
-    for (const entry of this.#stored(entries)) {
+    const stored = this.#stored(entries);
+    const calledOff = stored.filter((entry) => RULES[entry.cause].isCalledOff?.(this.#engine, entry));
+    this.#end(calledOff, { kind: 'unused', reason: '' });
+    for (const entry of this.#stored(stored)) {
       if (RULES[entry.cause].staysValid?.(this.#engine, entry)) {
         store.updateWaitingTurn(entry.nr, { told: now().toISOString(), starts: 0 });
       } else this.#remove(entry);

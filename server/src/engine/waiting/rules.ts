@@ -57,6 +57,8 @@ export interface CauseActions {
   heirs?(engine: Engine, entries: readonly WaitingTurn[]): Heir[];
   /** Whether the entry has to stay for a while after a turn that knew it. */
   staysValid?(engine: Engine, entry: WaitingTurn): boolean;
+  /** Whether a turn that knew the entry has left it after people had written something. */
+  isCalledOff?(engine: Engine, entry: WaitingTurn): boolean;
   /** Why the entry counts as waiting if its agent says nothing for some minutes after the turn was queued. */
   queueReason?(engine: Engine, entry: WaitingTurn): string;
   /** Returns the line about a wait. Without this function, the turn itself says in the chat why it can't begin. */

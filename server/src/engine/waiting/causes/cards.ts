@@ -3,6 +3,7 @@ import type { CardOf } from '@norv/shared/records/cards';
 import { joinNames } from '@norv/shared/text';
 import type { WaitingTurn } from '#db/store/waiting-turns.ts';
 import { sentences } from '#prompts/text.ts';
+import { saidAfter } from '#services/approval/unread-words.ts';
 import { showUnused } from '#services/approval/unused.ts';
 import type { Engine } from '../../index.ts';
 import { agentObstacle, isPlaceGone, signInObstacle, toolsObstacle } from '../obstacles.ts';
@@ -31,6 +32,10 @@ export const card: CauseActions = {
   },
 
   staysValid: (engine, entry) => approvalOf(engine, entry) !== null,
+
+  isCalledOff: (engine, entry) =>
+    approvalOf(engine, entry) !== null &&
+    saidAfter(engine, [entry.chatId], [entry.created, Number.POSITIVE_INFINITY]).length > 0,
 
   waiting(engine, entries, reason) {
     const titles = titlesOf(engine, entries);

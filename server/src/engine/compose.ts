@@ -87,7 +87,7 @@ export function compose(engine: Engine): void {
     books: llmBooks(engine),
   });
   writable.waiting = new WaitingTurns(engine);
-  writable.browserUses = storedBrowserUses(store);
+  writable.browserUses = storedBrowserUses(engine);
   writable.chatRun = new ChatTools(engine);
   writable.skillsSh = new SkillsSh();
   writable.registry = new McpRegistry({ baseUrl: daemonOptions.mcpRegistryUrl });

@@ -1,11 +1,10 @@
 /** The one answer to whether a computer must keep the page that is open in its browser. */
 
-import type { Message } from '@norv/shared/records/message';
 import { isUnfinished } from '@norv/shared/tasks';
 import { attempt } from '#db/attempt.ts';
 import type { Engine } from '#engine/index.ts';
 import { promptsForRun } from '#services/tasks/prompts.ts';
-import { isActionOnPage } from './obstacle.ts';
+import { isForPage } from './obstacle.ts';
 
 /** How long a computer stays awake for its open page, so that one from the afternoon is still there in the morning. */
 const AWAKE_MS = 24 * 3_600_000;
@@ -21,14 +20,13 @@ export function isPageNeeded(
   const { browserUses, store } = engine;
   const since = engine.now().getTime() - AWAKE_MS;
   const last = browserUses.findLast((use) => use.key === key);
-  const isForPage = ({ card }: Message) => card?.type === 'takeover' || isActionOnPage(card);
   let isNeeded = false;
   attempt('Offene Seite', () => {
     isNeeded =
       (last?.job && last.at > since && (last.runId === null || goesOn(engine, last.job))) ||
       store
         .openCards(null)
-        .filter((message) => isForPage(message) && Date.parse(message.created) > since)
+        .filter(({ card, created }) => isForPage(card) && Date.parse(created) > since)
         .some(({ agentId, chatId, taskId }) => agentId && engine.workKey(agentId, chatId, taskId) === key);
   });
   return isNeeded;

@@ -3,7 +3,6 @@ import { fields, listOf, parseJson, textOf } from '@norv/shared/json';
 import type { Card, CardOf } from '@norv/shared/records/cards';
 import type { Message } from '@norv/shared/records/message';
 import { skipDuringOutage } from '#db/outage.ts';
-import type { Store } from '#db/store/index.ts';
 import type { Engine } from '#engine/index.ts';
 import { inertLine } from '#prompts/result-block.ts';
 import { BROWSER_PREFIX } from '#runtime/browser-mcp.ts';
@@ -87,10 +86,21 @@ export async function browserObstacle(
 }
 
 /** The uses before the last restart, for `engine.browserUses`. */
-export function storedBrowserUses(store: Store): BrowserUse[] {
-  return listOf(parseJson(store.readSetting(USES_SETTING)?.value)).map((stored) => {
+export function storedBrowserUses(engine: Pick<Engine, 'store' | 'workKey'>): BrowserUse[] {
+  const setting = engine.store.readSetting(USES_SETTING);
+  if (!setting) return usesBehindCards(engine);
+  return listOf(parseJson(setting.value)).map((stored) => {
     const { key, job, runId, at } = fields(stored);
     return { key: textOf(key), job: textOf(job) || null, runId: textOf(runId) || null, at: Number(at) };
+  });
+}
+
+/** The uses of which open cards tell, that of the oldest card at the end. Version 0.40 stored no uses. */
+function usesBehindCards(engine: Pick<Engine, 'store' | 'workKey'>): BrowserUse[] {
+  return engine.store.openCards(null).flatMap(({ agentId, chatId, taskId, card, created }) => {
+    if (!agentId || !isForPage(card)) return [];
+    const key = engine.workKey(agentId, chatId, taskId);
+    return { key, job: taskId ?? chatId, runId: null, at: Date.parse(created) };
   });
 }
 
@@ -145,10 +155,13 @@ function showsPage({ store, tasks }: Pick<Engine, 'store' | 'tasks'>, { job }: B
   return tasks.cards.awaited().some((messageId) => {
     const message = store.message(messageId);
     const card = message?.card;
-    if (card?.type !== 'takeover' && card?.type !== 'approval') return false;
-    const isForPage = card.type === 'takeover' || isActionOnPage(card);
-    return isForPage && (card.taskId ?? message?.chatId) === job;
+    return isForPage(card) && (message?.taskId ?? message?.chatId) === job;
   });
+}
+
+/** Whether the card asks a person to the open page, or to approve a step there. */
+export function isForPage(card: Card | null | undefined): boolean {
+  return card?.type === 'takeover' || isActionOnPage(card);
 }
 
 /** Whether the card asks for the approval of a step on the open page, such as an order with its full cart. */

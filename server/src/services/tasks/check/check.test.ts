@@ -494,6 +494,15 @@ test("an agent's jobs take turns with its one browser tab", async () => {
   expect(restarted.browserUses.map(({ job }) => job)).toEqual([second.id, first.id]);
 });
 
+test('after an update from a version that did not store it, open cards tell whose page the browser shows', () => {
+  const { engine, store, agent, task } = agentWithTasks();
+  const [shown, later] = [task(), task()];
+  for (const job of [shown, later]) job.post(takeoverCard(agent.id, job.id, 'Bitte unterschreiben'));
+  const { runtime, daemonOptions, workspaceId, now } = engine;
+  const { browserUses } = new Engine(store, runtime, daemonOptions, workspaceId, now);
+  expect(browserUses.at(-1)).toMatchObject({ key: agent.id, job: shown.id, runId: null });
+});
+
 test('a page that waits for a person stays, and they read if another job has used the browser since', async () => {
   const { engine, store, tasks, agent, clock, task, decide } = agentWithTasks({
     ...{ agent: { level: 'L0' }, with: { computer: new FakeComputers() } },

@@ -1,3 +1,4 @@
+import type { Chat } from '@norv/shared/records/chat';
 import type { Locator, Page } from 'playwright-core';
 import { beforeAll, expect, test } from 'vitest';
 import { toolStep } from '../fakes/steps.ts';
@@ -114,7 +115,6 @@ test('a double click on a suggestion sends it once on a slow line', async () => 
   await message.arrived;
   message.release();
   await page.getByText(/^Du schreibst/).waitFor();
-  await norvd.atRest();
   expect(sent.filter((request) => request.method() === 'POST')).toHaveLength(1);
 });
 
@@ -132,6 +132,23 @@ test('a double click on "Senden" does not stop the answer', async () => {
   expect(stops).toEqual([]);
   writing.release();
   await page.getByText('Gut.', { exact: true }).waitFor();
+});
+
+test('a double click that pauses a round does not continue it', async () => {
+  const writing = norvd.pause();
+  norvd.answer('Macht den Standplan', writing.step, '#say Fertig.');
+  const agents = [await norvd.hire('Edda'), await norvd.hire('Emma')];
+  const memberIds = agents.map(({ agent }) => agent.id);
+  const round = await norvd.ask<Chat>('POST', '/api/groups', { title: 'Markt', memberIds });
+  await norvd.say(round, '@Edda Macht den Standplan');
+  const page = await open(`/#/chats/${round.id}`, 'touch');
+  const requests = recordRequests(page, /\/(pause|resume)$/);
+  await pressTwice(button(page, 'Runde pausieren'), 'touch', 120, async () => {
+    await button(page, 'Runde fortsetzen').waitFor();
+    return button(page, 'Runde fortsetzen');
+  });
+  expect(requests).toHaveLength(1);
+  writing.release();
 });
 
 test('a double click that sends a voice memo does not stop the answer', async () => {

@@ -54,7 +54,7 @@ function guardButtons(area: HTMLElement, selector: string, holdsStill: boolean):
 
   function blockIfChanged(): void {
     const before = labels;
-    labels = new Map(Array.from(area.querySelectorAll(selector), (button) => [button, button.textContent]));
+    labels = new Map(Array.from(area.querySelectorAll(selector), (button) => [button, labelOf(button)]));
     if (labels.size !== before.size || [...labels].some(([button, label]) => before.get(button) !== label))
       block();
   }
@@ -94,4 +94,9 @@ function guardButtons(area: HTMLElement, selector: string, holdsStill: boolean):
     area.removeEventListener('click', blockIfMoved, true);
     release();
   };
+}
+
+/** Buttons with only an icon have their label in an attribute. */
+function labelOf(button: Element): string | null {
+  return button.getAttribute('aria-label') ?? button.textContent;
 }

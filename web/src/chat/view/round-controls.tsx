@@ -7,6 +7,7 @@ import { roundStatus } from '../../client/rules/round-status.ts';
 import { useBudgetsEnabled, useCostsVisible, useMyUserId } from '../../client/selectors.ts';
 import { emptyList, useAppStore } from '../../client/store.ts';
 import { stopKey, useWish } from '../../client/wishes/index.ts';
+import { ClickGuard } from '../../ui/click-guard.tsx';
 import { IconButton } from '../../ui/controls/button.tsx';
 import { Badge } from '../../ui/display/badge.tsx';
 import { ListCollapseIcon, PauseIcon, PlayIcon, TargetIcon } from '../../ui/icons.ts';
@@ -57,24 +58,28 @@ export function PauseButton({ chat }: OpenChat) {
   const wish = useWish(stopKey(chat.id));
   // A wish that waits for the connection can still be taken back. The composer says that it waits, or has failed.
   const running = wish?.state === 'waiting' ? wish.name === 'Fortsetzen' : chat.group?.status === 'running';
-  return running ? (
-    <IconButton
-      label="Runde pausieren"
-      tooltip="Pausieren — geplante Beiträge warten"
-      side="bottom"
-      onClick={() => void api.pauseGroup(chat.id).catch(() => {})}
-    >
-      <PauseIcon aria-hidden />
-    </IconButton>
-  ) : (
-    <IconButton
-      label="Runde fortsetzen"
-      tooltip="Weiter"
-      side="bottom"
-      onClick={() => void api.resumeGroup(chat.id, 'continue').catch(() => {})}
-    >
-      <PlayIcon aria-hidden />
-    </IconButton>
+  return (
+    <ClickGuard className="contents">
+      {running ? (
+        <IconButton
+          label="Runde pausieren"
+          tooltip="Pausieren — geplante Beiträge warten"
+          side="bottom"
+          onClick={() => void api.pauseGroup(chat.id).catch(() => {})}
+        >
+          <PauseIcon aria-hidden />
+        </IconButton>
+      ) : (
+        <IconButton
+          label="Runde fortsetzen"
+          tooltip="Weiter"
+          side="bottom"
+          onClick={() => void api.resumeGroup(chat.id, 'continue').catch(() => {})}
+        >
+          <PlayIcon aria-hidden />
+        </IconButton>
+      )}
+    </ClickGuard>
   );
 }
 

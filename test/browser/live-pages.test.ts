@@ -274,7 +274,10 @@ test('a button that is pressed again after a lost answer starts its action once'
   await page.route('**/actions/refund', loseAnswer, { times: 1 });
   const press = () => inFrame().evaluate(() => norv.action('refund').catch(({ message }) => message));
   expect([await press(), await press()]).toEqual([expect.stringContaining('Keine Antwort'), undefined]);
+  // The second press of a double click starts nothing, and a later one does.
+  await press();
   expect(wakeFor).toHaveBeenCalledOnce();
+  await page.waitForTimeout(600);
   await press();
   expect(wakeFor).toHaveBeenCalledTimes(2);
 });

@@ -2,7 +2,7 @@ import { expect, test, vi } from 'vitest';
 import { NO_ANSWER } from '../http.ts';
 import { sendOnce } from './send-once.ts';
 
-test('a message whose answer got lost keeps its id when it is sent again', async () => {
+test('a message keeps its id when it is sent again after a lost answer or by a double click', async () => {
   vi.useFakeTimers();
   const ids: string[] = [];
   const send = (text: string, isLost = false) =>
@@ -14,10 +14,12 @@ test('a message whose answer got lost keeps its id when it is sent again', async
   await send('Bericht', true);
   await send('Anderes');
   await send('Bericht');
+  await send('Bericht');
+  vi.advanceTimersByTime(500);
   await send('Bericht', true);
   vi.advanceTimersByTime(600_000);
   await send('Bericht');
-  expect(ids[2]).toBe(ids[0]);
+  expect(ids.slice(2, 4)).toEqual([ids[0], ids[0]]);
   expect(new Set(ids).size).toBe(4);
   vi.useRealTimers();
 });

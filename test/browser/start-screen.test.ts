@@ -3,7 +3,7 @@ import type { AppState } from '@norv/shared/records/state';
 import { CEO_ID } from '@norv/shared/team/people';
 import type { Page, Request } from 'playwright-core';
 import { expect, test } from 'vitest';
-import { holdAnswer, recordRequests } from './support/held-requests.ts';
+import { holdAnswer, holdRequest, recordRequests } from './support/held-requests.ts';
 import { blankPage, type PageOptions, SIZES } from './support/page.ts';
 import { shareDaemon } from './support/shared-daemon.ts';
 
@@ -85,6 +85,31 @@ test('files that wait in the new conversation go out with their text, although a
   await messages(page).getByText('Prüf den Anhang', { exact: true }).waitFor();
   await messages(page).getByText('Vertrag.txt').first().waitFor();
 });
+
+test.each(['the first message arrives', 'another window uses the conversation'])(
+  'a voice memo on the start screen goes on when %s',
+  async (event) => {
+    const isOwn = event.startsWith('the first');
+    const { page, asked } = await openStart();
+    const id = await newConversation(asked);
+    const message = await holdRequest(page, /\/messages$/);
+    if (isOwn) {
+      await page.locator('textarea').fill('Das Diktat folgt');
+      await page.locator('textarea').press('Enter');
+      await message.arrived;
+    }
+    await page.getByRole('button', { name: 'Sprachmemo aufnehmen' }).click();
+    await page.getByRole('button', { name: 'Ohne Abschrift aufnehmen' }).click();
+    await page.getByText(/^0:01/).waitFor();
+    message.release();
+    if (!isOwn) await norvd.ask('POST', `/api/chats/${id}/messages`, { text: 'Vom Handy' });
+    // The screen would change long before that.
+    await page.getByText(/^0:03/).waitFor({ timeout: 10_000 });
+    await page.getByRole('button', { name: 'Sprachmemo senden' }).click();
+    await expect.poll(() => place(page)).toBe(`#/chats/${id}`);
+    await messages(page).getByRole('button', { name: 'Abspielen' }).waitFor();
+  },
+);
 
 test('a CEO who can take no conversation says why', async () => {
   // The page knows only the state from before the CEO was archived.

@@ -2,7 +2,7 @@ import type { Agent } from '@norv/shared/records/agent';
 import type { Chat } from '@norv/shared/records/chat';
 import { isCeo } from '@norv/shared/team/people';
 import { RECEPTION_NAME } from '@norv/shared/team/reception';
-import { type DragEvent, useMemo } from 'react';
+import { type DragEvent, useEffect, useMemo, useState } from 'react';
 import { formatShortDate } from '../../client/format.ts';
 import { openChat } from '../../client/open-chat.ts';
 import { navigate, routeHash } from '../../client/router.ts';
@@ -46,7 +46,8 @@ export function CeoStart() {
   const agents = useAppStore<readonly Agent[]>(({ app }) => app?.agents ?? emptyList);
   const chats = useAppStore<readonly Chat[]>(({ app }) => app?.chats ?? emptyList);
   const ceo = agents.find(({ id }) => isCeo(id));
-  const fresh = useFreshConversation(ceo);
+  const [isRecording, setRecording] = useState(false);
+  const fresh = useFreshConversation(ceo, isRecording);
   const chat = ceo ? fresh.chat : chats.find(({ type }) => type === 'norv');
   const conversations = useMemo(
     () => ceoChats(chats).filter(({ id }) => id !== fresh.chat?.id),
@@ -108,7 +109,14 @@ export function CeoStart() {
           {/* The height is reserved until the conversation has been created. */}
           <div className={cx('w-full', conversations.length > 0 ? 'min-h-42' : 'min-h-56.5')}>
             {chat && (
-              <HeroComposer chat={chat} ceo={ceo} addFiles={addFiles} asChips={conversations.length > 0} />
+              <HeroComposer
+                chat={chat}
+                ceo={ceo}
+                addFiles={addFiles}
+                asChips={conversations.length > 0}
+                isRecording={isRecording}
+                onRecording={setRecording}
+              />
             )}
             {partner === 'agents' && <AgentChoice agents={agents} chats={chats} />}
           </div>
@@ -207,10 +215,19 @@ interface HeroComposerProps {
   ceo: Agent | undefined;
   addFiles: (files: Iterable<File>) => void;
   asChips: boolean;
+  isRecording: boolean;
+  onRecording: (isRecording: boolean) => void;
 }
 
-function HeroComposer({ chat, ceo, addFiles, asChips }: HeroComposerProps) {
+function HeroComposer({ chat, ceo, addFiles, asChips, isRecording, onRecording }: HeroComposerProps) {
   const suggestions = useSuggestions();
+  const [sentTo, setSentTo] = useState<string>();
+  useEffect(() => {
+    // A voice memo that was begun after the first message would end with this screen.
+    if (sentTo === undefined || isRecording) return;
+    skipNewMarker(sentTo);
+    openChat(sentTo);
+  }, [sentTo, isRecording]);
   return (
     <Composer
       hero
@@ -221,10 +238,8 @@ function HeroComposer({ chat, ceo, addFiles, asChips }: HeroComposerProps) {
       addFiles={addFiles}
       suggestions={ceo && suggestions}
       suggestionStyle={asChips ? 'chips' : 'cards'}
-      onSent={({ chatId }) => {
-        skipNewMarker(chatId);
-        openChat(chatId);
-      }}
+      onSent={({ chatId }) => setSentTo(chatId)}
+      onRecording={onRecording}
     />
   );
 }

@@ -16,10 +16,11 @@ export interface FreshConversation {
 
 /**
  * Provides an empty conversation with the CEO. When somebody writes in it from another window, a new empty one
- * replaces it, unless files wait here: the daemon takes them only in the conversation for which they were uploaded.
- * When this window sends the first message, the conversation stays until the page opens it.
+ * replaces it. It stays while a voice memo is being recorded, which would end, and while files wait here: the daemon
+ * takes them only in the conversation for which they were uploaded. When this window sends the first message, the
+ * conversation stays until the page opens it.
  */
-export function useFreshConversation(ceo: Agent | undefined): FreshConversation {
+export function useFreshConversation(ceo: Agent | undefined, isRecording: boolean): FreshConversation {
   const [answer, setAnswer] = useState<Chat>();
   const [error, setError] = useState<string | null>(null);
   const known = useAppStore((state) => selectChat(state, answer?.id));
@@ -33,7 +34,7 @@ export function useFreshConversation(ceo: Agent | undefined): FreshConversation 
   }, [pending, answer?.id]);
 
   const ceoId = ceo?.id;
-  const isUsed = chat?.lastMessage !== null && !hasFiles;
+  const isUsed = chat?.lastMessage !== null && !hasFiles && !isRecording;
   const isNeeded = ceoId !== undefined && (chat?.agentId !== ceoId || isUsed);
   const reconnects = useAppStore((state) => state.reconnects);
   // biome-ignore lint/correctness/useExhaustiveDependencies: asked for once each time it is needed, whatever the answer, and again after a reconnect

@@ -123,8 +123,16 @@ test('a recording that reaches its limit waits as an attachment', async () => {
   await page.goto(`${norvd.url}/#/chats/${chat.id}`);
   await page.getByRole('button', { name: 'Sprachmemo aufnehmen' }).click();
   await heardBeep(page);
-  await page.clock.fastForward('10:00');
+  // The wall clock as after an hour of sleep.
+  await page.evaluate(() => {
+    const now = Date.now;
+    Date.now = () => now() + 3_600_000;
+  });
+  await page.clock.fastForward('09:00');
   const limit = page.getByText('10 Minuten erreicht — was du danach gesagt hast, fehlt im Memo');
+  await page.getByText(/^9:0/).waitFor();
+  expect(await limit.count()).toBe(0);
+  await page.clock.fastForward('01:00');
   await limit.waitFor();
   await chips(page).getByText('„Lang“').waitFor();
   // People who have spoken on with the phone in a pocket look at it later.

@@ -114,9 +114,10 @@ export function useVoiceRecorder(
     const claimed = claimRecording(key);
     const pieces: Blob[] = [];
     let isKept = true;
-    const started = Date.now();
+    // Nothing is recorded while the computer sleeps, but the wall clock goes on.
+    const started = performance.now();
     const ticking = setInterval(() => {
-      const ms = Date.now() - started;
+      const ms = performance.now() - started;
       setSound(({ level }) => ({ ms, level: meter ? [...level, meter.read()].slice(-LEVELS) : level }));
       if (ms >= RECORDING_MAX_MS) stop(now);
     }, TICK_MS);
@@ -126,7 +127,7 @@ export function useVoiceRecorder(
       return new Blob(parts, { type });
     };
     const keep = async (data: Blob, index: number) => {
-      const piece = { key, owner, durationMs: Date.now() - started, file: withType([data]) };
+      const piece = { key, owner, durationMs: performance.now() - started, file: withType([data]) };
       const isClaimed = await claimed;
       if (now.discard) return;
       if (!isClaimed || !(await keepPiece(piece, index))) isKept = false;
@@ -143,7 +144,7 @@ export function useVoiceRecorder(
       pieces.push(data);
     };
     recorder.onstop = () => {
-      const durationMs = Date.now() - started;
+      const durationMs = performance.now() - started;
       clearInterval(ticking);
       window.removeEventListener('beforeunload', askToStay);
       release(stream);

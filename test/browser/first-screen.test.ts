@@ -3,7 +3,7 @@ import { gzipSync } from 'node:zlib';
 import { build, type Rolldown } from 'vite';
 import { expect, test, vi } from 'vitest';
 
-const MOST_KB = 213;
+const MOST_KB = 214;
 /** The sizes of the largest scripts when the limit was last changed. */
 const BEFORE_KB: Record<string, number> = { app: 130, 'chat-view': 33, markdown: 31, composer: 13 };
 

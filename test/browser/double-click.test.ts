@@ -1,6 +1,8 @@
 import type { Chat } from '@norv/shared/records/chat';
 import type { Locator, Page } from 'playwright-core';
-import { beforeAll, expect, test } from 'vitest';
+import { beforeAll, expect, inject, test } from 'vitest';
+import { startOnMac } from '../daemon/own-mac.ts';
+import { hire, ok } from '../daemon/requests.ts';
 import { toolStep } from '../fakes/steps.ts';
 import { holdRequest, recordRequests } from './support/held-requests.ts';
 import { blankPage, SIZES } from './support/page.ts';
@@ -20,7 +22,7 @@ const mail = (subject: string) =>
   toolStep('mcp__claude_ai_Mail__send', { to: 'kunde@example.com', subject, body: 'Bis Montag.' });
 const hireMailer = (name: string) => norvd.hire(name, { connectors: ['Mail'] });
 
-async function open(path: string, hand: Hand): Promise<Page> {
+async function open(path: string, hand: Hand, url = norvd.url): Promise<Page> {
   const page = await blankPage(
     hand === 'touch'
       ? { viewport: TALL_PHONE, hasTouch: true, isMobile: true }
@@ -29,7 +31,7 @@ async function open(path: string, hand: Hand): Promise<Page> {
   await page.clock.install();
   // The page must be connected before its clock stands still.
   const connected = page.waitForEvent('websocket').then((socket) => socket.waitForEvent('framereceived'));
-  await page.goto(norvd.url + path);
+  await page.goto(url + path);
   await connected;
   return page;
 }
@@ -149,6 +151,21 @@ test('a double click that pauses a round does not continue it', async () => {
   });
   expect(requests).toHaveLength(1);
   writing.release();
+});
+
+test('a double click on the emergency stop does not let the agents go on', async () => {
+  const { daemon, helper } = await startOnMac({ NORV_ROOT: inject('installation') });
+  const { agent, chat } = await hire(daemon, 'Ada');
+  await ok(daemon, 'PATCH', `/api/agents/${agent.id}`, { computerUse: 'operate' });
+  helper.state({ activity: { agent: 'Ada', app: 'Mail' } });
+  const page = await open(`/#/chats/${chat.id}`, 'mouse', daemon.url);
+  await pressTwice(button(page, 'Stopp'), 'mouse', 120, async () => {
+    await expect.poll(() => helper.controls).toEqual(['stop']);
+    helper.state({ activity: undefined, paused: true });
+    await button(page, 'Weiter').waitFor();
+    return button(page, 'Weiter');
+  });
+  expect(helper.controls).toEqual(['stop']);
 });
 
 test('a double click that sends a voice memo does not stop the answer', async () => {

@@ -5,6 +5,7 @@ import type {
 } from '@norv/shared/computer-use/settings';
 import { theAgent } from '@norv/shared/text';
 import { useState } from 'react';
+import { ClickGuard } from '../../ui/click-guard.tsx';
 import { Button } from '../../ui/controls/button.tsx';
 import { LaptopIcon } from '../../ui/icons.ts';
 import { controlOwnComputer } from '../own-computer.ts';
@@ -46,7 +47,10 @@ export function OwnComputerStatus({ status, agentName }: OwnComputerStatusProps)
       <div className="flex flex-wrap gap-2">
         {lacksRights(capabilities) && <Button {...control('permissions')}>Rechte erteilen</Button>}
         {capabilities.paused ? (
-          <Button {...control('resume')}>Weiter</Button>
+          // Only this button ignores a double click, because the emergency stop has to work at any moment.
+          <ClickGuard>
+            <Button {...control('resume')}>Weiter</Button>
+          </ClickGuard>
         ) : (
           <>
             <Button {...control('pause')}>Pausieren</Button>

@@ -1,3 +1,4 @@
+import { basename } from 'node:path';
 import type { Chat } from '@norv/shared/records/chat';
 import type { AppState } from '@norv/shared/records/state';
 import { CEO_ID } from '@norv/shared/team/people';
@@ -108,6 +109,37 @@ test.each(['the first message arrives', 'another window uses the conversation'])
     await page.getByRole('button', { name: 'Sprachmemo senden' }).click();
     await expect.poll(() => place(page)).toBe(`#/chats/${id}`);
     await messages(page).getByRole('button', { name: 'Abspielen' }).waitFor();
+  },
+);
+
+test.each(['the first message arrives', 'another window uses the conversation'])(
+  'a photo that is being taken on the start screen is attached although %s',
+  async (event) => {
+    const { page, asked } = await openStart();
+    const id = await newConversation(asked);
+    // Playwright itself gives files only to inputs that the page still contains.
+    const devtools = await page.context().newCDPSession(page);
+    await devtools.send('Page.enable');
+    await devtools.send('Page.setInterceptFileChooserDialog', { enabled: true });
+    const camera = new Promise<number | undefined>((resolve) => {
+      devtools.on('Page.fileChooserOpened', ({ backendNodeId }) => resolve(backendNodeId));
+    });
+    await page.getByRole('button', { name: 'Datei anhängen' }).click();
+    const backendNodeId = await camera;
+    if (event.startsWith('the first')) {
+      await page.locator('textarea').fill('Das Foto folgt');
+      await page.locator('textarea').press('Enter');
+      await expect.poll(() => place(page)).toBe(`#/chats/${id}`);
+    } else {
+      await norvd.ask('POST', `/api/chats/${id}/messages`, { text: 'Vom Handy' });
+      await expect.poll(() => asked.length).toBe(2);
+      await page.getByRole('main').getByText('Vom Handy').first().waitFor();
+    }
+    await devtools.send('DOM.setFileInputFiles', { files: [import.meta.filename], backendNodeId });
+    await page
+      .getByRole('list', { name: 'Anhänge' })
+      .getByText(basename(import.meta.filename))
+      .waitFor();
   },
 );
 

@@ -2,7 +2,7 @@ import type { Agent } from '@norv/shared/records/agent';
 import type { Chat } from '@norv/shared/records/chat';
 import { isCeo } from '@norv/shared/team/people';
 import { RECEPTION_NAME } from '@norv/shared/team/reception';
-import { type DragEvent, useEffect, useMemo, useState } from 'react';
+import { type DragEvent, useEffect, useMemo, useRef, useState } from 'react';
 import { formatShortDate } from '../../client/format.ts';
 import { openChat } from '../../client/open-chat.ts';
 import { navigate, routeHash } from '../../client/router.ts';
@@ -56,9 +56,13 @@ export function CeoStart() {
   const isAlone = agents.every(({ id }) => isCeo(id));
   const partner = ceo ? 'ceo' : chat ? 'reception' : isAlone ? 'nobody' : 'agents';
 
+  // While somebody takes a photo, another conversation may take the place of this one.
+  const latest = useRef(chat);
+  latest.current = chat;
+
   function addFiles(files: Iterable<File>): void {
-    if (!chat) return;
-    const { add } = attachmentQueue(chat.id);
+    if (!latest.current) return;
+    const { add } = attachmentQueue(latest.current.id);
     for (const file of files) void add(file, { name: file.name || 'datei' });
   }
 

@@ -1,5 +1,5 @@
 import type { MouseEvent, ReactNode, RefObject } from 'react';
-import { useRef } from 'react';
+import { useEffect, useRef } from 'react';
 import { ClickGuard } from '../../ui/click-guard.tsx';
 import { Button } from '../../ui/controls/button.tsx';
 import { MicIcon, PaperclipIcon } from '../../ui/icons.ts';
@@ -16,6 +16,19 @@ export interface ComposerToolsProps {
 /** The toolbar under the text field. A click on it leaves the focus in the field. */
 export function ComposerTools({ field, addFiles, onRecord, children }: ComposerToolsProps) {
   const picker = useRef<HTMLInputElement>(null);
+  const latest = useRef(addFiles);
+  latest.current = addFiles;
+
+  useEffect(() => {
+    const input = picker.current;
+    if (!input) return;
+    // React's `onChange` would end with the component, and the page may show another view before the photo is taken.
+    input.onchange = () => {
+      latest.current([...(input.files ?? [])]);
+      // Without this, choosing the same file again fires no event.
+      input.value = '';
+    };
+  }, []);
 
   function keepCursor(event: MouseEvent): void {
     event.preventDefault();
@@ -36,17 +49,7 @@ export function ComposerTools({ field, addFiles, onRecord, children }: ComposerT
           <span className="max-md:hidden">Anhängen</span>
         </Button>
       </Tooltip>
-      <input
-        ref={picker}
-        type="file"
-        multiple
-        hidden
-        onChange={({ currentTarget }) => {
-          addFiles([...(currentTarget.files ?? [])]);
-          // Without this, choosing the same file again fires no event.
-          currentTarget.value = '';
-        }}
-      />
+      <input ref={picker} type="file" multiple hidden />
       <span aria-hidden className="h-4 w-px bg-line" />
       <Tooltip text="Sprachmemo aufnehmen">
         <Button

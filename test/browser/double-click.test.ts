@@ -108,6 +108,22 @@ test('a double click in a chat does not approve the card that follows', async ()
   expect(approvals).toHaveLength(1);
 });
 
+test('a double click that takes a payment out of a list does not put it back', async () => {
+  const payments = Array.from({ length: 8 }, (_, nr) => ({ payee: `Huth ${nr}`, amount: '95.00' }));
+  norvd.answer('Bezahl alle', toolStep('mcp__claude_ai_Bank__create_payments', { payments }));
+  const { chat } = await norvd.hire('Dana', { connectors: ['Bank'] });
+  await norvd.say(chat, 'Bezahl alle');
+  await norvd.openCard(chat);
+  const page = await open(`/#/chats/${chat.id}`, 'touch');
+  await button(page, 'Ändern').click();
+  const putBack = page.getByRole('button', { name: /^Wieder aufnehmen: 2/ });
+  await pressTwice(page.getByRole('button', { name: /^Herausnehmen: 2/ }), 'touch', 120, async () => {
+    await putBack.waitFor();
+    return putBack;
+  });
+  expect(await putBack.count()).toBe(1);
+});
+
 test('a double click on a suggestion sends it once on a slow line', async () => {
   const page = await open('/', 'mouse');
   const sent = recordRequests(page, /\/messages$/);

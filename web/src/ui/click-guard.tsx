@@ -96,7 +96,10 @@ function guardButtons(area: HTMLElement, selector: string, holdsStill: boolean):
   };
 }
 
-/** Buttons with only an icon have their label in an attribute. */
+/**
+ * Buttons with only an icon have their label in an attribute. The thing after its colon may change with each letter that
+ * the person types, so it doesn't count.
+ */
 function labelOf(button: Element): string | null {
-  return button.getAttribute('aria-label') ?? button.textContent;
+  return button.getAttribute('aria-label')?.split(': ', 1)[0] ?? button.textContent;
 }

@@ -1,4 +1,5 @@
 import { useEffect, useRef, useState } from 'react';
+import { recording as isRecording } from '../../client/recording.ts';
 import { randomId } from '../../client/wishes/kept.ts';
 import { dropFile } from './kept-files.ts';
 import { claimRecording, keepPiece } from './kept-recordings.ts';
@@ -156,10 +157,12 @@ export function useVoiceRecorder(
         now.discard || pieces.length === 0 ? undefined : { key, file: withType(pieces), durationMs };
       if (now.resolveEnd) now.resolveEnd(result);
       else if (result) interruptedCallback.current(result);
+      isRecording.set(false);
     };
     recorder.start(PIECE_MS);
     window.addEventListener('beforeunload', askToStay);
     recording.current = now;
+    isRecording.set(true);
     setActive(true);
   }
 

@@ -5,6 +5,7 @@ import { RECEPTION_NAME } from '@norv/shared/team/reception';
 import { type DragEvent, useEffect, useMemo, useRef, useState } from 'react';
 import { formatShortDate } from '../../client/format.ts';
 import { openChat } from '../../client/open-chat.ts';
+import { recording } from '../../client/recording.ts';
 import { navigate, routeHash } from '../../client/router.ts';
 import { ceoChats, chatTopic } from '../../client/rules/chats.ts';
 import { suggestionChips } from '../../client/rules/suggestions.ts';
@@ -16,6 +17,7 @@ import {
   useMyUserId,
   useOwnerName,
 } from '../../client/selectors.ts';
+import { useSharedValue } from '../../client/shared-value.ts';
 import { emptyList, useAppStore } from '../../client/store.ts';
 import { CeoFigure } from '../../figures/agent-figure.tsx';
 import { openMemoryImport } from '../../settings/profile/import/open.ts';
@@ -46,8 +48,7 @@ export function CeoStart() {
   const agents = useAppStore<readonly Agent[]>(({ app }) => app?.agents ?? emptyList);
   const chats = useAppStore<readonly Chat[]>(({ app }) => app?.chats ?? emptyList);
   const ceo = agents.find(({ id }) => isCeo(id));
-  const [isRecording, setRecording] = useState(false);
-  const fresh = useFreshConversation(ceo, isRecording);
+  const fresh = useFreshConversation(ceo);
   const chat = ceo ? fresh.chat : chats.find(({ type }) => type === 'norv');
   const conversations = useMemo(
     () => ceoChats(chats).filter(({ id }) => id !== fresh.chat?.id),
@@ -113,14 +114,7 @@ export function CeoStart() {
           {/* The height is reserved until the conversation has been created. */}
           <div className={cx('w-full', conversations.length > 0 ? 'min-h-42' : 'min-h-56.5')}>
             {chat && (
-              <HeroComposer
-                chat={chat}
-                ceo={ceo}
-                addFiles={addFiles}
-                asChips={conversations.length > 0}
-                isRecording={isRecording}
-                onRecording={setRecording}
-              />
+              <HeroComposer chat={chat} ceo={ceo} addFiles={addFiles} asChips={conversations.length > 0} />
             )}
             {partner === 'agents' && <AgentChoice agents={agents} chats={chats} />}
           </div>
@@ -219,15 +213,13 @@ interface HeroComposerProps {
   ceo: Agent | undefined;
   addFiles: (files: Iterable<File>) => void;
   asChips: boolean;
-  isRecording: boolean;
-  onRecording: (isRecording: boolean) => void;
 }
 
-function HeroComposer({ chat, ceo, addFiles, asChips, isRecording, onRecording }: HeroComposerProps) {
+function HeroComposer({ chat, ceo, addFiles, asChips }: HeroComposerProps) {
   const suggestions = useSuggestions();
+  const isRecording = useSharedValue(recording);
   const [sentTo, setSentTo] = useState<string>();
   useEffect(() => {
-    // A voice memo that was begun after the first message would end with this screen.
     if (sentTo === undefined || isRecording) return;
     skipNewMarker(sentTo);
     openChat(sentTo);
@@ -243,7 +235,6 @@ function HeroComposer({ chat, ceo, addFiles, asChips, isRecording, onRecording }
       suggestions={ceo && suggestions}
       suggestionStyle={asChips ? 'chips' : 'cards'}
       onSent={({ chatId }) => setSentTo(chatId)}
-      onRecording={onRecording}
     />
   );
 }

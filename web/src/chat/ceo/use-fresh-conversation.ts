@@ -3,7 +3,9 @@ import type { Chat } from '@norv/shared/records/chat';
 import { useEffect, useLayoutEffect, useRef, useState } from 'react';
 import { api } from '../../client/api/index.ts';
 import { draftOf, setDraft } from '../../client/draft.ts';
+import { recording } from '../../client/recording.ts';
 import { selectChat } from '../../client/selectors.ts';
+import { useSharedValue } from '../../client/shared-value.ts';
 import { useAppStore } from '../../client/store.ts';
 import { useAttachmentQueue } from '../attachments/queue.ts';
 import { useOutbox } from '../composer/outbox.ts';
@@ -20,7 +22,7 @@ export interface FreshConversation {
  * takes them only in the conversation for which they were uploaded. When this window sends the first message, the
  * conversation stays until the page opens it.
  */
-export function useFreshConversation(ceo: Agent | undefined, isRecording: boolean): FreshConversation {
+export function useFreshConversation(ceo: Agent | undefined): FreshConversation {
   const [answer, setAnswer] = useState<Chat>();
   const [error, setError] = useState<string | null>(null);
   const known = useAppStore((state) => selectChat(state, answer?.id));
@@ -34,6 +36,7 @@ export function useFreshConversation(ceo: Agent | undefined, isRecording: boolea
   }, [pending, answer?.id]);
 
   const ceoId = ceo?.id;
+  const isRecording = useSharedValue(recording);
   const isUsed = chat?.lastMessage !== null && !hasFiles && !isRecording;
   const isNeeded = ceoId !== undefined && (chat?.agentId !== ceoId || isUsed);
   const reconnects = useAppStore((state) => state.reconnects);

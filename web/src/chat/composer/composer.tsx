@@ -56,8 +56,6 @@ export interface ComposerProps {
   hero?: boolean;
   /** Called with the stored message, also when the composer shows another chat by then, but not after it unmounted. */
   onSent?: ((message: Message) => void) | undefined;
-  /** Learns whether a voice memo is being recorded, which ends when the composer unmounts or gets another chat. */
-  onRecording?: ((isRecording: boolean) => void) | undefined;
   /** Suggestions for the large form. Without them the composer shows its own. */
   suggestions?: readonly SuggestionChip[] | undefined;
   suggestionStyle?: 'chips' | 'cards' | undefined;
@@ -175,10 +173,7 @@ function ChatComposer(props: ComposerProps & { onSent: (message: Message) => voi
             place={place}
             recipient={recipient}
             requests={recordingRequests}
-            onRecording={(isRecording) => {
-              setRecording(isRecording);
-              props.onRecording?.(isRecording);
-            }}
+            onRecording={setRecording}
             onMemo={sending.sendDraft}
           />
         </OverlayBoundary>

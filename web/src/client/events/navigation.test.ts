@@ -23,7 +23,7 @@ afterAll(() => {
   vi.useRealTimers();
 });
 
-test('a handover moves the person to the new chat only if they still have the old one open', () => {
+test('a handover moves the person to the new chat only if they still have the old one open', async () => {
   const card = {
     type: 'handoff',
     direction: 'outgoing',
@@ -41,6 +41,16 @@ test('a handover moves the person to the new chat only if they still have the ol
   expect(location.hash).toBe('#/files');
 
   location.hash = '#/chats/cht_a';
+  const { setDraft } = await import('../draft.ts');
+  const { recording } = await import('../recording.ts');
+  for (const setBusy of [recording.set, (isBusy: boolean) => setDraft('cht_a', isBusy ? 'Und bis' : '')]) {
+    setBusy(true);
+    follow(handoff);
+    vi.advanceTimersByTime(1000);
+    setBusy(false);
+    expect(location.hash).toBe('#/chats/cht_a');
+  }
+
   follow(handoff);
   vi.advanceTimersByTime(899);
   expect(location.hash).toBe('#/chats/cht_a');

@@ -1,6 +1,8 @@
 import type { ServerEvent } from '@norv/shared/events';
+import { draftOf } from '../draft.ts';
 import { newestFirst } from '../lookup.ts';
 import { openChat } from '../open-chat.ts';
+import { recording } from '../recording.ts';
 import { navigate, parseRoute, type Route, type Section } from '../router.ts';
 import { selectChat } from '../selectors.ts';
 import type { ClientState } from '../store.ts';
@@ -17,7 +19,9 @@ export function navigateAfterEvent(state: ClientState, event: ServerEvent): void
       const { card, chatId } = event.message;
       if (card?.type !== 'handoff' || card.direction !== 'outgoing' || !isOpen('chats', chatId)) return;
       setTimeout(() => {
-        if (isOpen('chats', chatId)) openChat(card.chatId);
+        // People who are speaking or writing stay, or the rest of their words would go to the new chat.
+        const isBusy = recording.get() || draftOf(chatId) !== '';
+        if (!isBusy && isOpen('chats', chatId)) openChat(card.chatId);
       }, HANDOFF_MS);
       return;
     }

@@ -67,3 +67,14 @@ test('a call goes on while another page is opened, and going back after it does 
   await page.settled();
   expect(currentRoute()).toEqual({ section: 'chats', id: 'cht_2' });
 });
+
+test('a result is opened only if its person is still there, and not speaking', async () => {
+  const { recording } = await import('./recording.ts');
+  const stayed = router.watchPage();
+  recording.set(true);
+  expect(stayed()).toBe(false);
+  recording.set(false);
+  expect(stayed()).toBe(true);
+  router.navigate({ section: 'files' });
+  expect(stayed()).toBe(false);
+});

@@ -1,4 +1,5 @@
 import { useSyncExternalStore } from 'react';
+import { recording } from './recording.ts';
 
 const SECTIONS = [
   'chats',
@@ -80,11 +81,11 @@ export function navigate(route: Route): void {
 
 /**
  * Call this before a request whose result is to be opened. The returned function tells whether the person is still on
- * the same page, and has not begun something else meanwhile.
+ * the same page, and is not recording a voice memo there, which would end.
  */
 export function watchPage(): () => boolean {
   const start = routeHash(current);
-  return () => routeHash(current) === start;
+  return () => routeHash(current) === start && !recording.get();
 }
 
 /** Opens a route in a new window if the page shows a call. Returns whether it does. */

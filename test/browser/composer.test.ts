@@ -141,6 +141,33 @@ test('a recording that reaches its limit waits as an attachment', async () => {
   expect(await norvd.sent(chat)).toEqual([]);
 });
 
+test('whoever speaks on after the microphone was disconnected reads that the rest is missing', async () => {
+  const { chat } = await norvd.hire('Doro');
+  speech.transcripts = ['Anfang'];
+  const page = await openPage('about:blank');
+  await page.clock.install();
+  await page.goto(`${norvd.url}/#/chats/${chat.id}`);
+  const microphone = await page.evaluateHandle(() => {
+    const streams: MediaStream[] = [];
+    const { mediaDevices } = navigator;
+    const open = mediaDevices.getUserMedia.bind(mediaDevices);
+    mediaDevices.getUserMedia = async (wanted) => {
+      const stream = await open(wanted);
+      streams.push(stream);
+      return stream;
+    };
+    return streams;
+  });
+  await page.getByRole('button', { name: 'Sprachmemo aufnehmen' }).click();
+  await heardBeep(page);
+  await microphone.evaluate(([stream]) => stream?.getTracks().forEach((track) => void track.stop()));
+  const notice = page.getByText('Das Mikrofon war weg — was du danach gesagt hast, fehlt im Memo');
+  await notice.waitFor();
+  await page.clock.runFor(60_000);
+  expect(await notice.count()).toBe(1);
+  await chips(page).getByText('„Anfang“').waitFor();
+});
+
 test('when the person leaves the chat, the recording ends and waits there as an attachment', async () => {
   const { chat } = await norvd.hire('Elsa');
   await norvd.hire('Frieda');

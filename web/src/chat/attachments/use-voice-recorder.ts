@@ -62,12 +62,12 @@ const SILENT = { ms: 0, level: [] as readonly number[] };
 
 /**
  * Records a voice memo. `onInterrupted` gets recordings that end without a call of `end`: at the time limit, when the
- * microphone is disconnected, or when the component unmounts. Those that end with their page stay in the browser's
- * storage, where `keptRecordingKeys` finds them by their owner.
+ * microphone is disconnected, or when the component unmounts. `isLeft` is true in the last case. Those that end with
+ * their page stay in the browser's storage, where `keptRecordingKeys` finds them by their owner.
  */
 export function useVoiceRecorder(
   owner: string,
-  onInterrupted: (result: VoiceRecording) => void,
+  onInterrupted: (result: VoiceRecording, isLeft: boolean) => void,
 ): VoiceRecorder {
   const [active, setActive] = useState(false);
   const [sound, setSound] = useState(SILENT);
@@ -156,7 +156,7 @@ export function useVoiceRecorder(
       const result =
         now.discard || pieces.length === 0 ? undefined : { key, file: withType(pieces), durationMs };
       if (now.resolveEnd) now.resolveEnd(result);
-      else if (result) interruptedCallback.current(result);
+      else if (result) interruptedCallback.current(result, !isMounted.current);
       isRecording.set(false);
     };
     recorder.start(PIECE_MS);

@@ -36,8 +36,8 @@ export interface VoiceMemo {
 export function useVoiceMemo({ chatId, threadId }: ChatOrThread, onMemo: () => void): VoiceMemo {
   const needsKey = useAppStore(({ app }) => !app?.speech?.ready);
   const [askingForKey, setAskingForKey] = useState(false);
-  const recorder = useVoiceRecorder(ownerOf({ chatId, threadId }), (take) => {
-    if (take.durationMs >= SHORTEST_MS) attach({ chatId, threadId }, take);
+  const recorder = useVoiceRecorder(ownerOf({ chatId, threadId }), (take, isLeft) => {
+    if (take.durationMs >= SHORTEST_MS) attach({ chatId, threadId }, take, isLeft);
   });
   useEffect(() => void attachInterrupted({ chatId, threadId }), [chatId, threadId]);
 
@@ -81,16 +81,18 @@ function upload({ chatId, threadId }: ChatOrThread, { key, file, durationMs }: V
   void attachmentQueue(chatId, threadId).add(file, { key, name: '', voice: true, durationMs });
 }
 
-/** Attaches a recording that its person has not ended, and says so. */
-function attach(place: ChatOrThread, take: VoiceRecording): void {
+/** Attaches a recording that its person has not ended, and says so. `isLeft`: the person has left the composer. */
+function attach(place: ChatOrThread, take: VoiceRecording, isLeft: boolean): void {
   upload(place, take);
-  if (take.durationMs < RECORDING_MAX_MS) {
+  const isFull = take.durationMs >= RECORDING_MAX_MS;
+  if (isLeft && !isFull) {
     toast('Aufnahme beendet — das Memo liegt als Anhang bereit');
     return;
   }
+  const reason = isFull ? '10 Minuten erreicht' : 'Das Mikrofon war weg';
   // People speak on without looking at the screen, so the message stays until they have read it.
   const duration = Number.POSITIVE_INFINITY;
-  toast('10 Minuten erreicht — was du danach gesagt hast, fehlt im Memo', { duration });
+  toast(`${reason} — was du danach gesagt hast, fehlt im Memo`, { duration });
 }
 
 /** Attaches the recordings of this composer whose pages have ended, for example because they were loaded again. */
@@ -99,7 +101,7 @@ async function attachInterrupted(place: ChatOrThread): Promise<void> {
   for (const key of await keptRecordingKeys(ownerOf(place))) {
     const take = (await claimRecording(key)) && (await keptRecording(key));
     // The page may have ended right after the recording. Then its file is already here.
-    if (take && !listRef.current.some((item) => item.key === key)) attach(place, take);
+    if (take && !listRef.current.some((item) => item.key === key)) attach(place, take, true);
   }
 }
 

@@ -2,6 +2,7 @@ import { setTimeout as sleep } from 'node:timers/promises';
 import { fields, listOf, parseJson, textOf } from '@norv/shared/json';
 import type { Card, CardOf } from '@norv/shared/records/cards';
 import type { Message } from '@norv/shared/records/message';
+import { isUnfinished } from '@norv/shared/tasks';
 import { skipDuringOutage } from '#db/outage.ts';
 import type { Engine } from '#engine/index.ts';
 import { inertLine } from '#prompts/result-block.ts';
@@ -73,7 +74,7 @@ export async function browserObstacle(
     // The job on whose page a person has worked or is to decide goes on first.
     if (last && (wasTaken || showsPage(engine, last))) last.at = now;
     if (!last || last.job === job || now - last.at > KEEP_MS) break;
-    if (last.runId && store.runStatus(last.runId) !== 'running') break;
+    if (hasEnded(engine, last)) break;
     if (signal.aborted || waitedMs >= maxWaitMs) return inUse(last.job && store.task(last.job)?.title);
     await sleep(POLL_MS);
   }
@@ -83,6 +84,13 @@ export async function browserObstacle(
   await computer.browserReady(key);
   await webLogins.flushWipes(key);
   return null;
+}
+
+/** Whether a job has ended without the page: its run, or the whole task if a person has returned the page to it. */
+function hasEnded({ store }: Pick<Engine, 'store'>, { job, runId }: BrowserUse): boolean {
+  if (runId) return store.runStatus(runId) !== 'running';
+  const task = job ? store.task(job) : null;
+  return task !== null && !isUnfinished(task);
 }
 
 /** The uses before the last restart, for `engine.browserUses`. */

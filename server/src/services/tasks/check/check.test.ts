@@ -581,6 +581,20 @@ test('a page that a person has worked on unasked stays with its task, and not wi
   });
 });
 
+test('a page that a person has returned is free when its task ends without using it', async () => {
+  const { engine, store, agent, task } = agentWithTasks({
+    ...{ agent: { level: 'L3' }, daemonOptions: { waitMs: 1 }, with: { computer: new FakeComputers() } },
+  });
+  const shown = task();
+  const open = ['mcp__browser__browser_navigate', { url: 'https://a.de' }] as const;
+  expect(await shown.check(...open)).toMatchObject({ behavior: 'allow' });
+  shown.post(takeoverCard(agent.id, shown.id, 'Bitte unterschreiben'));
+  engine.computer?.takeOver(agent.id, 'usr_owner');
+  await handBackScreen(engine, agent.id, 'Doch nicht');
+  store.updateTask(shown.id, { status: 'done' });
+  expect(await task().check(...open)).toMatchObject({ behavior: 'allow' });
+});
+
 describe('approvals by the CEO', () => {
   function withCeo() {
     const model = new MockAdapter(0);

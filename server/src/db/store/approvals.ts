@@ -62,7 +62,10 @@ export interface HumanApproval
 export interface ApprovedPayment {
   chatId: string;
   decided: Timestamp;
-  /** Whether the answer was an error or never came. The payment may have been made in spite of it. */
+  /**
+   * Whether the answer was an error or never came, or the approval is still unused because the app could not be reached.
+   * The payment may have been made, or may follow.
+   */
   isUncertain: boolean;
   /** The call as the agent asked for it, and as the person approved it. */
   inputs: unknown[];
@@ -229,12 +232,13 @@ export const approvals = {
     return statement<{
       chatId: string;
       decided: Timestamp;
+      consumed: number;
       outcome: string | null;
       asked: string;
       approved: string | null;
     }>(
       this.db,
-      `SELECT m.chat_id AS chatId, a.decided, ${cardField('outcome')} AS outcome, a.input AS asked,
+      `SELECT m.chat_id AS chatId, a.decided, a.consumed, ${cardField('outcome')} AS outcome, a.input AS asked,
          ${cardField('input')} AS approved
        FROM approvals a JOIN messages m ON m.id = a.message_id
        WHERE a.decided_by IN (SELECT id FROM users) AND a.decided >= @since AND a.tool = @tool
@@ -244,9 +248,9 @@ export const approvals = {
        ORDER BY a.decided DESC`,
     )
       .all({ tool, title, since })
-      .map(({ asked, approved, outcome, ...row }) => ({
+      .map(({ asked, approved, consumed, outcome, ...row }) => ({
         ...row,
-        isUncertain: outcome === 'failed' || outcome === 'unknown',
+        isUncertain: consumed === 0 || outcome === 'failed' || outcome === 'unknown',
         inputs: [parseJson(asked), parseJson(approved)],
       }));
   },

@@ -127,12 +127,14 @@ test.each<{
   later?: object;
   change?: object;
   outcome?: ActionOutcome;
+  isReturned?: boolean;
   mark?: string;
 }>([
   { name: 'a payment made a day before', mark: AGAIN },
   { name: 'one whose sum was changed', change: { amount: 90 }, mark: AGAIN },
   { name: 'one that met an error', outcome: 'failed', mark: AFTER_ATTEMPT },
   { name: 'one without an answer', outcome: 'unknown', mark: AFTER_ATTEMPT },
+  { name: 'one that has not reached its app', days: 0.5, isReturned: true, mark: AFTER_ATTEMPT },
   { name: 'not one that was never made', outcome: 'skipped' },
   { name: 'not the same payment of the month before', days: 30 },
   { name: 'no order with another long text', earlier: { ...service, order: 'Kranz\nWeiß' } },
@@ -146,6 +148,7 @@ test.each<{
   engine.tasks.decideApproval(id, decision, { kind: 'human', userId: OWNER_ID });
   await vi.waitFor(() => expect(store.approval(open()[0]?.card.approvalId ?? '')?.consumed).toBe(true));
   await vi.waitFor(() => expect(open()[0]?.card.outcome).toBe(outcome));
+  if (payment.isReturned) store.returnApproval(open()[0]?.card.approvalId ?? '');
   const sql = 'UPDATE approvals SET decided = ?';
   store.db.prepare(sql).run('2026-12-30T12:00:00.000Z');
   clock.now = new Date(Date.parse('2026-12-30T12:00:00.000Z') + days * 24 * 60 * 60_000);

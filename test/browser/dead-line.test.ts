@@ -817,9 +817,17 @@ test('a message whose agent is deleted before the line is back leaves its text',
     .toBe('Bestell 500 Liter Heizöl');
 });
 
-test('a voice memo whose agent is deleted before the line is back can be saved', async () => {
-  const { agent, chat } = await norvd.hire('Xenia');
+test.each([
+  ['a voice memo', 'Xenia', ''],
+  ['a voice memo after a text', 'Ximena', 'Bring die Listen mit'],
+])('%s whose agent is deleted before the line is back can be saved', async (_, name, text) => {
+  const { agent, chat } = await norvd.hire(name);
   const { page, line } = await openChat(chat);
+  await page.route(SEND, (route) => (route.request().method() === 'POST' ? route.abort() : route.continue()));
+  if (text) {
+    await field(page).fill(text);
+    await field(page).press('Enter');
+  }
   await button(page, 'Sprachmemo aufnehmen').click();
   await button(page, 'Ohne Abschrift aufnehmen').click();
   await page.getByText(/^0:0[2-9]/).waitFor();
@@ -827,11 +835,12 @@ test('a voice memo whose agent is deleted before the line is back can be saved',
   await button(page, 'Sprachmemo senden').click();
   await page.getByText(WAITS).waitFor();
   await norvd.ask('DELETE', `/api/agents/${agent.id}`);
+  await page.unroute(SEND);
   line.set('up');
-  await page.getByText('Dieser Agent wurde gelöscht.').waitFor();
   const saved = page.waitForEvent('download');
   await button(page, 'Sprachmemo speichern').click();
   expect((await stat(await (await saved).path())).size).toBeGreaterThan(1000);
+  if (text) await button(page, 'Text kopieren').click();
 });
 
 test('a correction of a hint follows it once the line is back', async () => {

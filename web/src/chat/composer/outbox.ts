@@ -219,10 +219,8 @@ async function deliver(key: string): Promise<void> {
       if (!message) {
         // In the chat, the file's chip shows why its upload was refused.
         returnToComposer(key, null);
-        const files = uploadsOf(entry);
-        const refused = files.find(({ status, canRetry }) => status === 'error' && !canRetry);
-        const memo = files.find(({ voice }) => voice);
-        if (refused) tellWithContent(key, refused.error, memo);
+        const refused = uploadsOf(entry).find(({ status, canRetry }) => status === 'error' && !canRetry);
+        if (refused) tellWithContent(key, refused.error);
         else tellElsewhere(key, 'Ein Anhang kam nicht an.');
         return;
       }
@@ -260,22 +258,31 @@ async function deliver(key: string): Promise<void> {
 function tellElsewhere(key: string, reason: string | null): void {
   if (shown.has(key)) return;
   const [chatId = ''] = key.split('#');
-  toast.error('Eine Nachricht wurde nicht gesendet', {
-    description: reason,
-    duration: Number.POSITIVE_INFINITY,
-    action: { label: 'Zum Chat', onClick: () => openChat(chatId) },
-  });
+  tellNotSent(reason, { label: 'Zum Chat', onClick: () => openChat(chatId) });
 }
 
-/** Says that a message was not sent, and offers its text and memo, because nobody can open its field any more. */
-function tellWithContent(key: string, reason: string | null, memo?: QueueItem): void {
+/**
+ * Says that messages were not sent, and offers their text and voice memos, because nobody can open their field any more.
+ * Each has a notice of its own, because a click on its button closes it.
+ */
+function tellWithContent(key: string, reason: string | null): void {
+  const [chatId = '', threadId] = key.split('#');
   const text = draftOf(key);
-  toast.error('Eine Nachricht wurde nicht gesendet', {
-    description: text ? `„${cutWithEllipsis(text, 200)}“ — ${reason}` : reason,
-    duration: Number.POSITIVE_INFINITY,
-    action: text && { label: 'Text kopieren', onClick: () => void copyText(text) },
-    cancel: memo && { label: 'Sprachmemo speichern', onClick: () => void saveMemo(memo.key) },
-  });
+  const { current: files } = attachmentQueue(chatId, threadId).listRef;
+  const memos = files.filter(({ voice, attachment }) => voice && !attachment);
+  if (text) {
+    const quoted = `„${cutWithEllipsis(text, 200)}“ — ${reason}`;
+    tellNotSent(quoted, { label: 'Text kopieren', onClick: () => void copyText(text) });
+  }
+  for (const { key: itemKey } of memos) {
+    tellNotSent(reason, { label: 'Sprachmemo speichern', onClick: () => void saveMemo(itemKey) });
+  }
+  if (!text && memos.length === 0) tellNotSent(reason);
+}
+
+function tellNotSent(description: string | null, action?: { label: string; onClick: () => void }): void {
+  const duration = Number.POSITIVE_INFINITY;
+  toast.error('Eine Nachricht wurde nicht gesendet', { description, duration, action });
 }
 
 /** Returns the message with its files once they are uploaded; undefined if one was refused or removed. */

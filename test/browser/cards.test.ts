@@ -91,6 +91,25 @@ test('a decision whose answer got lost is repeated, and carried out once', async
   expect(norvd.connectorCalls().length).toBe(before + 1);
 });
 
+test('the reason for a rejection is still there after a look at another chat and a reload', async () => {
+  const { chat: other } = await norvd.hire('Cosima');
+  const { chat } = await norvd.hire('Cordula', { connectors: ['Mail'] });
+  norvd.answer('Mahne Frau Weber', SEND, '#say Gut.');
+  await norvd.say(chat, 'Mahne Frau Weber');
+  const page = await openChat(chat);
+  const reason = page.getByRole('textbox', { name: 'Begründung' });
+  await page.getByRole('button', { name: 'Ablehnen' }).click();
+  await reason.fill('Sie hat gestern bezahlt');
+  await page.evaluate((id) => location.assign(`#/chats/${id}`), other.id);
+  await reason.waitFor({ state: 'detached' });
+  await page.goBack();
+  await expect.poll(() => reason.inputValue()).toBe('Sie hat gestern bezahlt');
+  await page.reload();
+  await reason.press('Enter');
+  const rejected = expect.objectContaining({ status: 'rejected', rationale: 'Sie hat gestern bezahlt' });
+  await expect.poll(() => norvd.messages(chat)).toContainEqual(expect.objectContaining({ card: rejected }));
+});
+
 test('an action is approved as the person has changed it', async () => {
   const { chat } = await norvd.hire('Berta', { connectors: ['Mail'] });
   norvd.answer('Schreib Frau Weber', SEND, DELETE, '#say Ist raus.');

@@ -71,6 +71,11 @@ export function draftKey(messageId: string): string {
   return `card:${messageId}`;
 }
 
+/** The key under which a person's unsent reason for rejecting a card is stored. */
+export function reasonKey(messageId: string): string {
+  return `${draftKey(messageId)}/reason`;
+}
+
 /**
  * The unsent text of anything that has an id, with its setter. A text that a closed window has left comes back here.
  */

@@ -6,7 +6,7 @@ import { theAgent } from '@norv/shared/text';
 import { type ReactNode, Suspense, useMemo, useRef, useState } from 'react';
 import { flushSync } from 'react-dom';
 import { api } from '../../client/api/index.ts';
-import { draftKey, useDraft } from '../../client/draft.ts';
+import { draftKey, reasonKey, useDraft } from '../../client/draft.ts';
 import { isMultiPersonChat } from '../../client/rules/chats.ts';
 import { speakerLabel } from '../../client/rules/rounds.ts';
 import { selectAgent, selectChat, selectMyUserId, useCardDisplay } from '../../client/selectors.ts';
@@ -43,10 +43,12 @@ export function ApprovalCard({ message, card }: MessageCardProps<'approval'>) {
   const decision = useDecision();
   const explanation = useDecision();
   const [typed, setTyped] = useDraft(draftKey(message.id));
-  const [mode, setMode] = useState<'view' | 'change' | 'reject'>(typed ? 'change' : 'view');
+  const [reason, setReason] = useDraft(reasonKey(message.id));
+  const [mode, setMode] = useState<'view' | 'change' | 'reject'>(
+    reason ? 'reject' : typed ? 'change' : 'view',
+  );
   const [edited, setEdited] = useState<CheckedInput | null>(null);
   const [seen, setSeen] = useState('');
-  const [reason, setReason] = useState('');
   const [details, setDetails] = useState(() => detailsOpenByDefault(card) || density === 'detailed');
   const [unfolded, setUnfolded] = useState(false);
   const hasMask = useMemo(() => containsMask(card.input), [card.input]);
@@ -94,7 +96,9 @@ export function ApprovalCard({ message, card }: MessageCardProps<'approval'>) {
   const isAccess = asksForAccess(card);
 
   async function decide(choice: 'approve' | 'reject', call: () => Promise<unknown>): Promise<void> {
-    if (await decision.decide(call, choice)) setTyped('');
+    if (!(await decision.decide(call, choice))) return;
+    setTyped('');
+    setReason('');
   }
 
   function approve(scope: GrantScope): void {

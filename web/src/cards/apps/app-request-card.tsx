@@ -5,6 +5,7 @@ import { EXTERNAL_PROPOSAL_NOTE } from '@norv/shared/records/settings';
 import { theAgent } from '@norv/shared/text';
 import { useState } from 'react';
 import { api } from '../../client/api/index.ts';
+import { reasonKey, useDraft } from '../../client/draft.ts';
 import { selectAgent } from '../../client/selectors.ts';
 import { useAppStore } from '../../client/store.ts';
 import { lazyView } from '../../shell/lazy-view.tsx';
@@ -42,7 +43,8 @@ export function AppRequestCard({ message, card }: MessageCardProps<'app-request'
   const agent = useAppStore((state) => selectAgent(state, card.agentId));
   const agentName = agent?.name ?? 'Der Agent';
   const [scope, setScope] = useState<AccessScope>(card.scope);
-  const [reason, setReason] = useState<string | null>(null);
+  const [reason, setReason] = useDraft(reasonKey(message.id));
+  const [rejecting, setRejecting] = useState(reason !== '');
   const [connecting, setConnecting] = useState<Connecting | null>(null);
   const decision = useDecision(toastError);
   const { busy, decide, reconsider } = decision;
@@ -72,6 +74,11 @@ export function AppRequestCard({ message, card }: MessageCardProps<'app-request'
 
   const grant = (connectionId: string | null) => void decide(() => unlock(connectionId));
 
+  async function reject(): Promise<void> {
+    const rejection = { decision: 'reject', rationale: reason } as const;
+    if (await decide(() => api.decideAppRequest(message.id, rejection))) setReason('');
+  }
+
   return (
     <CardFrame
       icon={<CardTypeIcon type="app-request" quiet={!open} />}
@@ -80,7 +87,7 @@ export function AppRequestCard({ message, card }: MessageCardProps<'app-request'
       trailing={badge && <ToneBadge tone={badge.tone}>{badge.label}</ToneBadge>}
       footer={
         open &&
-        (reason === null ? (
+        (!rejecting ? (
           <>
             <UnlockButtons
               match={match}
@@ -97,7 +104,7 @@ export function AppRequestCard({ message, card }: MessageCardProps<'app-request'
               disabled={busy}
               onClick={() => {
                 reconsider();
-                setReason('');
+                setRejecting(true);
               }}
             >
               Ablehnen
@@ -110,10 +117,8 @@ export function AppRequestCard({ message, card }: MessageCardProps<'app-request'
             onReason={setReason}
             busy={busy}
             decision={decision}
-            onReject={() =>
-              void decide(() => api.decideAppRequest(message.id, { decision: 'reject', rationale: reason }))
-            }
-            onBack={() => setReason(null)}
+            onReject={() => void reject()}
+            onBack={() => setRejecting(false)}
           />
         ))
       }

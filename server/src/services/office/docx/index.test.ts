@@ -57,7 +57,8 @@ describe('blocks and inline content', () => {
     expect(hintFor(markdown)).toContain(
       'wörtlich: „[Bild: Logo]“, „<b>“, „<div style="page-break-after: always"> </div>“. ',
     );
-    expect(hintFor('# a\n\nb<br>c `<b>`')).toBe('');
+    expect(hintFor('![Truhe](Foto 1.jpg)')).toContain('wörtlich: „![Truhe](Foto 1.jpg)“. ');
+    expect(hintFor('# a\n\nb<br>c `<b>` `![a](b c.png)`')).toBe('');
   });
 
   test('all three kinds of line ends give the same file', () => {

@@ -18,6 +18,9 @@ interface RunFormat {
 
 export const LINE_BREAK = '<w:r><w:br/></w:r>';
 
+/** An image whose file name has spaces, such as "![Truhe](Foto 1.jpg)". Markdown reads it as text. */
+const UNPARSED_IMAGE = /!\[[^\]\n]{0,200}\]\([^)\n]{1,300}\)/g;
+
 /** Returns the runs of inline content, and registers its hyperlinks with the writer. */
 export function inlineXml(writer: Writer, nodes: readonly PhrasingContent[], format: RunFormat = {}): string {
   return nodes.map((node) => nodeXml(writer, node, format)).join('');
@@ -36,6 +39,7 @@ export function runXml(text: string, format: RunFormat = {}): string {
 function nodeXml(writer: Writer, node: PhrasingContent, format: RunFormat): string {
   switch (node.type) {
     case 'text':
+      for (const [image] of node.value.matchAll(UNPARSED_IMAGE)) writer.addLiteral(image);
       return runXml(joinLines(node.value), format);
     case 'strong':
       return inlineXml(writer, node.children, { ...format, bold: true });

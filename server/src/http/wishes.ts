@@ -22,6 +22,8 @@ import { withLiveCost } from '#services/tasks/status.ts';
 import { field } from './body.ts';
 
 const ID_MAX = 64;
+/** These routes refuse a decision on a card that was decided before, and say so. */
+const DECISIONS = ['/api/messages/:id/approve', '/api/messages/:id/reject', '/api/messages/:id/answer'];
 
 /** Refuses an attempt that has arrived too late. The page learns the daemon's time from the answer, and tries again. */
 export class LateAttempt extends HttpError {
@@ -58,7 +60,7 @@ export class Wishes {
     const key = `${request.user} ${wish.id}`;
     const earlier = this.#running.get(key) ?? this.#earlierAnswer(request, wish);
     if (earlier) return earlier;
-    assertInTime(request.body);
+    if (!this.#isDecided(request)) assertInTime(request.body);
     // The handler starts before this function returns, because nothing may happen between its checks and its writes. One
     // that waits before its writes calls `assertInTime` again.
     const answer = (async () => {
@@ -72,6 +74,15 @@ export class Wishes {
     const ended = () => this.#running.delete(key);
     answer.then(ended, ended);
     return answer;
+  }
+
+  /**
+   * Whether the card was decided elsewhere meanwhile. The route then refuses a late attempt itself. Otherwise its page
+   * would ask the person to decide once more.
+   */
+  #isDecided({ path, id }: WishRequest): boolean {
+    const card = DECISIONS.includes(path) ? this.#engine.store.message(id ?? '')?.card : null;
+    return (card?.type === 'approval' || card?.type === 'question') && card.status !== 'open';
   }
 
   /**

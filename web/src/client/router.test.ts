@@ -68,12 +68,16 @@ test('a call goes on while another page is opened, and going back after it does 
   expect(currentRoute()).toEqual({ section: 'chats', id: 'cht_2' });
 });
 
-test('a result is opened only if its person is still there, and not speaking', async () => {
+test('a result is opened only if its person is still there, and neither speaks nor writes', async () => {
   const { recording } = await import('./recording.ts');
-  const stayed = router.watchPage();
+  let stayed = router.watchPage();
   recording.set(true);
   expect(stayed()).toBe(false);
   recording.set(false);
+  expect(stayed()).toBe(true);
+  window.dispatchEvent(new Event('input'));
+  expect(stayed()).toBe(false);
+  stayed = router.watchPage();
   expect(stayed()).toBe(true);
   router.navigate({ section: 'files' });
   expect(stayed()).toBe(false);

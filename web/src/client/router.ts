@@ -81,11 +81,13 @@ export function navigate(route: Route): void {
 
 /**
  * Call this before a request whose result is to be opened. The returned function tells whether the person is still on
- * the same page, and is not recording a voice memo there, which would end.
+ * the same page, and neither records a voice memo there, which would end, nor has begun to write. The rest of a sentence
+ * would otherwise go to somebody else.
  */
 export function watchPage(): () => boolean {
   const start = routeHash(current);
-  return () => routeHash(current) === start && !recording.get();
+  const typedBefore = typed;
+  return () => routeHash(current) === start && !recording.get() && typed === typedBefore;
 }
 
 /** Opens a route in a new window if the page shows a call. Returns whether it does. */
@@ -119,12 +121,15 @@ const hashes = new Map<number, string>();
 const subscribers = new Set<() => void>();
 let index = 0;
 let current: Route = { section: 'chats' };
+/** How many times a person has typed something on this page. */
+let typed = 0;
 
 if (typeof window !== 'undefined') {
   index = entryIndex() ?? 0;
   number();
   show();
   window.addEventListener('hashchange', follow);
+  window.addEventListener('input', () => (typed += 1), { capture: true });
 }
 
 /** Called after the address has changed: the browser has moved to a numbered entry or created a new one. */

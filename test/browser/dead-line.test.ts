@@ -655,6 +655,24 @@ test('an order on a project page is carried out once, also if the page ends befo
   expect(await chats()).toHaveLength(1);
 });
 
+test('a correction that is written before the chat of an order opens comes along', async () => {
+  await norvd.hire('Corinna');
+  const project = await norvd.ask<Project>('POST', '/api/projects', { name: 'Garten' });
+  const page = await openPage(`${norvd.url}/#/projects/${project.id}`);
+  const order = page.getByRole('textbox', { name: 'Was soll in Garten passieren?' });
+  await order.fill('Bestell zehn Kisten');
+  const request = await holdRequest(page, /\/chat$/);
+  await order.press('Enter');
+  await request.arrived;
+  await order.fill('Halt, nur acht');
+  await order.press('Enter');
+  request.release();
+  await page.waitForURL(/#\/chats\//);
+  await expect.poll(() => field(page).inputValue()).toBe('Halt, nur acht');
+  await page.goBack();
+  expect(await order.inputValue()).toBe('');
+});
+
 test('an instruction below a live page is carried out once, also if the page ends before the answer', async () => {
   const { chat } = await norvd.hire('Lotte');
   const page = { title: 'Bestellungen', kind: 'html', live: true, content: '<title>Bestellungen</title>' };

@@ -4,10 +4,10 @@ import { theAgent } from '@norv/shared/text';
 import { useRef, useState } from 'react';
 import { WishNote } from '../../../cards/wish-note.tsx';
 import { api } from '../../../client/api/index.ts';
-import { useComposerDraft } from '../../../client/draft.ts';
+import { draftOf, prependToDraft, useComposerDraft } from '../../../client/draft.ts';
 import { byId } from '../../../client/lookup.ts';
 import { openChat } from '../../../client/open-chat.ts';
-import { watchPage } from '../../../client/router.ts';
+import { currentRoute } from '../../../client/router.ts';
 import { skipNewMarker } from '../../../client/seen.ts';
 import { useIsMultiUser } from '../../../client/selectors.ts';
 import { emptyList, useAppStore } from '../../../client/store.ts';
@@ -36,13 +36,17 @@ export function ProjectComposer({ project }: { project: Project }) {
 
   async function send(): Promise<void> {
     if (!canSend || isSending) return;
-    const stayed = watchPage();
+    const page = currentRoute();
     setText('');
     // The note above the field says why a message has failed.
     const started = await api.startInProject(project.id, chosen.id, text.trim()).catch(() => null);
     if (!started) return;
     skipNewMarker(started.chat.id);
-    if (stayed()) openChat(started.chat);
+    if (currentRoute() !== page) return;
+    // On a slow line, people write on before the chat opens. A correction has to reach the agent that it is meant for.
+    prependToDraft(started.chat.id, draftOf(project.id));
+    setText('');
+    openChat(started.chat);
   }
 
   return (

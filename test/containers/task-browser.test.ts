@@ -234,6 +234,43 @@ describe.runIf(hasContainers())('a task with a browser', () => {
     expect(daemon().complaints()).toBe('');
   });
 
+  test('keeps its form while others use the browser, and sends it once, also after a restart', async () => {
+    const nora = await withAgent(startOffice(), 'Nora');
+    const { chat, get, post, startTask, answers, restart } = nora;
+    const [form, other, third] = [await startSite(), await startSite(), await startSite()];
+    const type = (text: string) => browser('type', { element: 'Text', target: 'textarea', text });
+    const openTab = browser('tabs', { action: 'new' });
+    const order = ownToolStep('announce', { effect: 'money', title: 'Bestellen', wording: '49,90 €' });
+    // The tabs have no fixed order, and a click on another task's page is refused.
+    const search = [0, 1].flatMap((index) => [browser('tabs', { action: 'select', index }), CLICK]);
+    const ordering = [browser('navigate', { url: form.url }), type('Anna'), order];
+    // The first call of the next run only tells what was written in the chat meanwhile.
+    const list = browser('tabs', { action: 'list' });
+    const task = await startTask(...ordering, '#next', order, order, CLICK, list, ...search, RESULT);
+    const { id } = await task.card('approval');
+
+    const open = browser('navigate', { url: other.url });
+    const question = ownToolStep('ask_question', { question: 'Welche Farbe?' });
+    const second = await startTask(open, openTab, open, type('Ben'), question);
+    await second.card('question');
+    await restart();
+    const openThird = browser('navigate', { url: third.url });
+    const text = [openThird, openTab, openThird, type('Chat'), '#say Steht drin.'].join('\n');
+    await post(`/api/chats/${chat.id}/messages`, { text });
+    const messages = async () => JSON.stringify(await get(`/api/chats/${chat.id}/messages`));
+    await expect.poll(messages, PATIENCE).toContain('"text":"Steht drin."');
+    expect([form, other, third].map(({ state }) => state.text)).toEqual(['Anna', 'Ben', 'Chat']);
+
+    await post(`/api/messages/${id}/approve`);
+    await task.until({ status: 'done' });
+    const clicks = (await answers('browser_click')).filter((answer) => answer.includes('.click()'));
+    expect(clicks).toHaveLength(1);
+    expect([form.state, other.state.clicked]).toEqual([
+      { loaded: 'yes', text: 'Anna', clicked: 'yes' },
+      undefined,
+    ]);
+  });
+
   test('on Codex gets a card for its click, and leaves no tool server behind', async () => {
     const lena = await withAgent(office(), 'Lena', { harness: 'codex', level: 'L0' });
     const { post, startTask, answers, toolServers } = lena;

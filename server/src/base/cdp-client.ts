@@ -6,7 +6,7 @@
  */
 
 import { get } from 'node:http';
-import { fields, parseJson } from '@norv/shared/json';
+import { type Fields, fields, listOf, parseJson } from '@norv/shared/json';
 import { WebSocket } from 'ws';
 import { parseUrl } from './url.ts';
 
@@ -51,6 +51,15 @@ export function cdpGet({ url, headers }: CdpEndpoint, path: string, timeoutMs: n
       reject(new Error('Fernsteuerung des Browsers: HTTP 101'));
     });
   });
+}
+
+/** The open pages, the one in front first, without the developer tools. Rejects like `cdpGet`. */
+export async function cdpPages(endpoint: CdpEndpoint, timeoutMs: number): Promise<Fields[]> {
+  return listOf(await cdpGet(endpoint, '/json/list', timeoutMs))
+    .map(fields)
+    .filter(
+      ({ type, url }) => type === 'page' && !(typeof url === 'string' && url.startsWith('devtools://')),
+    );
 }
 
 /** The address at the endpoint for a `webSocketDebuggerUrl` that the browser reported. Null if that is no address. */

@@ -17,7 +17,7 @@ import type { CeoProjects } from '#services/ceo/projects/index.ts';
 import type { ChatTools } from '#services/chat-tools/index.ts';
 import type { ComputerUseDevice } from '#services/computer-use/device.ts';
 import type { LocalDevice } from '#services/computer-use/local-device.ts';
-import type { BrowserUse } from '#services/computers/browser-tools/obstacle.ts';
+import type { BrowserUse } from '#services/computers/browser-tools/needed-page.ts';
 import type { Computers } from '#services/computers/index.ts';
 import type { MacFoldersEnv } from '#services/computers/mac-folders.ts';
 import type { Configuration } from '#services/config/index.ts';

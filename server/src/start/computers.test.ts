@@ -68,7 +68,7 @@ test('a computer keeps the page that a person has returned until its chat has us
   await handBackScreen(engine, agent.id, '');
   engine.waiting.drop(store.waitingTurns({ chatId: chat.id }));
   expect([store.openCards(null).length, cfg.isPageNeeded?.(agent.id)]).toEqual([0, true]);
-  engine.browserUses.push({ key: agent.id, job: chat.id, runId: 'run_1', at: engine.now().getTime() });
+  Object.assign(engine.browserUses[0]!, { runId: 'run_1' });
   expect(cfg.isPageNeeded?.(agent.id)).toBe(false);
 });
 

@@ -9,7 +9,7 @@ import { skipDuringOutage } from '#db/outage.ts';
 import type { Store } from '#db/store/index.ts';
 import type { Engine } from '#engine/index.ts';
 import { createAgentServer } from '#http/server.ts';
-import { isPageNeeded } from '#services/computers/browser-tools/needed-page.ts';
+import { jobsWithPage } from '#services/computers/browser-tools/needed-page.ts';
 import { tellOfNewBrowser } from '#services/computers/browser-tools/obstacle.ts';
 import { bridgeAddress } from '#services/computers/host-gateway.ts';
 import { ComputerDispatcher } from '#services/computers/index.ts';
@@ -99,7 +99,7 @@ function sharedConfig(engine: Engine, settings: ComputerSettings, instance: stri
     },
     keyExists: (key) => keyExists(engine, key),
     isAbandoned: (key) => isAbandoned(engine, key),
-    isPageNeeded: (key) => isPageNeeded(engine, key),
+    isPageNeeded: (key) => jobsWithPage(engine, key).length > 0,
     pagesClosed: (key) => attempt('Neuer Browser', () => tellOfNewBrowser(engine, key)),
     outsideProjects: (key) => tasks.outsideProjects(key),
     outsideRunDirs: (key) => tasks.outsideRunDirs(key),

@@ -8,7 +8,7 @@ import { testProject, testTask } from '#db/store/testing.ts';
 import type { RunEvent } from '#runtime/adapter.ts';
 import { MockAdapter } from '#runtime/mock/index.ts';
 import { withContext } from '#runtime/session-ref.ts';
-import { isPageNeeded } from '#services/computers/browser-tools/needed-page.ts';
+import { jobsWithPage } from '#services/computers/browser-tools/needed-page.ts';
 import { FakeComputers } from '../../../../test/fakes/computers.ts';
 import { whenIdle } from '../chats/queue.ts';
 import { DONE, NO_QUOTA, scripted, talkingChat } from './testing.ts';
@@ -166,13 +166,13 @@ describe('a turn whose computer is starting', () => {
     const isNeeded: boolean[] = [];
     const ensure = computer.ensure.bind(computer);
     computer.ensure = (...args) => {
-      isNeeded.push(isPageNeeded(engine, agent.id));
+      isNeeded.push(jobsWithPage(engine, agent.id).length > 0);
       return ensure(...args);
     };
     const place = { ref: 'msg_card', agentId: agent.id, chatId: chat.id };
     engine.store.transaction(() => engine.waiting.add({ ...place, cause: 'card', text: 'Freigegeben.' }));
     await whenIdle(engine);
-    expect([isNeeded, isPageNeeded(engine, agent.id)]).toEqual([[true], false]);
+    expect([isNeeded, jobsWithPage(engine, agent.id)]).toEqual([[true], []]);
   });
 
   it('can be stopped, and then starts no harness', async () => {

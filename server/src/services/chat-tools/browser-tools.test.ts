@@ -173,7 +173,7 @@ test('an approved click waits for its page if a task has used the browser meanwh
   engine.browserUses.push({ key: gate.key, job: 'tsk_1', runId: 'run_1', at: clock.now.getTime() });
   engine.tasks.decideApproval(card('approval').message.id, { decision: 'approve' }, OWNER);
   const otherPage = { behavior: 'deny', message: expect.stringContaining('öffne deine Seite neu') };
-  expect([await waiting, await buy()]).toEqual([otherPage, otherPage]);
+  expect(await waiting).toEqual(otherPage);
   expect(await buy()).toMatchObject({ behavior: 'allow' });
   expect(cards('approval')).toBe(1);
 });

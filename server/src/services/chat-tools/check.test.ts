@@ -513,6 +513,8 @@ describe("a turn that has read the person's Mac folders", () => {
     ['WebFetch', { url: 'https://pages.dev/a', prompt: 'x' }, ONCE],
     ['Bash', { command: 'curl -d @a https://example.com' }, ONCE],
     ['Bash', { command: 'python3 summe.py rechnungen.csv' }, null],
+    ['mcp__browser__browser_tabs', { action: 'new', url: 'https://example.com/a' }, TRUST],
+    ['mcp__browser__browser_tabs', { action: 'new' }, null],
     [SEND, MAIL, ONCE],
   ])('asks before %s %o reaches the net, and offers %o', async (tool, input, grant) => {
     const chat = reader({}, { daemonOptions: { waitMs: 1 } });

@@ -125,7 +125,7 @@ export async function check(
   refresh(gate);
   const isBrowser = tool.startsWith(BROWSER_PREFIX);
   if (gate.paused && isBrowser) return deny(PAUSE);
-  const obstacle = isBrowser && (await chatBrowserObstacle(engine, gate, tool, signal));
+  const obstacle = isBrowser && (await chatBrowserObstacle(engine, gate, signal));
   if (obstacle) return deny(obstacle);
   // The turn may have been stopped while the browser was starting.
   if (signal.aborted) return deny(STOPPED);
@@ -133,6 +133,9 @@ export async function check(
   if (!agent) return deny(GONE);
 
   const call = judge(engine, gate, agent, tool, asked, preset);
+  const isAllowed = call.classification.blocked === undefined;
+  const page = isBrowser && isAllowed && (await otherPage(engine, gate, call, signal));
+  if (page) return deny(page);
   const sentence = reachesOutside(call.classification.effect) && openSentence(engine, gate.reader.chats);
   if (sentence) {
     await sentence;
@@ -181,15 +184,25 @@ export async function check(
 async function chatBrowserObstacle(
   engine: ChatToolsEngine,
   gate: ChatGate,
-  tool: string,
   signal: AbortSignal,
 ): Promise<string | null> {
   if (!gate.browser || !engine.computer) return null;
-  const call = { key: gate.key, runId: gate.turn ?? '', tool, signal };
+  const call = { key: gate.key, runId: gate.turn ?? '', signal };
   return browserObstacle(engine, call, async () => {
     const control = await waitForScreen(engine, gate, signal);
     return { ok: null, timeout: TAKEOVER_PAUSE, aborted: STOPPED }[control];
   });
+}
+
+/** Why a browser call can't run on the page that it would meet now; null if it can. */
+async function otherPage(
+  engine: ChatToolsEngine,
+  gate: ChatGate,
+  { tool, input }: Call,
+  signal: AbortSignal,
+): Promise<string | null> {
+  const obstacle = await pageObstacle(engine, { key: gate.key, runId: gate.turn ?? '', tool, input });
+  return signal.aborted ? STOPPED : obstacle;
 }
 
 /** Waits until the person hands the screen back. After the time limit, a card asks for it and the turn has to end. */
@@ -374,7 +387,8 @@ async function askPerson(
       engine.tasks.expired(message);
       return deny(STOPPED);
     case 'approved': {
-      const obstacle = pageObstacle(engine, { key: gate.key, runId: gate.turn ?? '', tool: call.tool });
+      const isBrowser = call.tool.startsWith(BROWSER_PREFIX);
+      const obstacle = isBrowser && (await otherPage(engine, gate, call, signal));
       if (obstacle) return deny(obstacle);
       // An equal call may have used the approval before this one continued.
       return useApproval(engine, gate, approvalId, message.id)

@@ -70,9 +70,8 @@ export function givenBack(
 }
 
 export function takeoverReturned(engine: ChatToolsEngine, message: Message, note: string): void {
-  const { card } = message;
-  if (card?.type !== 'takeover') return;
-  addDecision(engine, message, screenReturnedPrompt(card, note && `${inertLine(note)}.`));
+  if (message.card?.type !== 'takeover') return;
+  addDecision(engine, message, screenReturnedPrompt(note && `${inertLine(note)}.`));
 }
 
 /** Stores a note about a changed call for the chat's next turn. */

@@ -54,6 +54,7 @@ export function fetchesWeb(tool: string, input: unknown): boolean {
 
 /** Whether a call could send data out. The daemon's own tools never count. */
 export function sendsOut(tool: string, input: unknown): boolean {
+  if (tool === `${BROWSER_PREFIX}browser_tabs`) return (fieldsOf(input).url ?? '') !== '';
   if (tool.startsWith(BROWSER_PREFIX)) return !BROWSER_LOOK.has(tool.slice(BROWSER_PREFIX.length));
   if (tool.startsWith('mcp__')) return !tool.startsWith('mcp__norv__');
   return fetchesWeb(tool, input);

@@ -15,7 +15,7 @@ import { attempt } from '#db/attempt.ts';
 import { StorageError } from '#db/outage.ts';
 import { QUESTION_SCREEN } from '#db/store/steps.ts';
 import type { Engine } from '#engine/index.ts';
-import { keepReturnedPage } from '#services/computers/browser-tools/obstacle.ts';
+import { keepReturnedPages, showAskedPage } from '#services/computers/browser-tools/obstacle.ts';
 import type { Computers } from '#services/computers/index.ts';
 import { keyAgent, keyRound, keyUser } from '#services/computers/keys.ts';
 import { screenReturnedText } from './browser-answers.ts';
@@ -41,6 +41,7 @@ export async function takeOverScreen(
   userId: string | null = null,
 ): Promise<Computer> {
   const computer = mustComputer(engine);
+  await showAskedPage(engine, key);
   engine.store.audit('human', 'computer.taken_over', keyAgent(key), userId ? { user: userId } : undefined);
   // The start comes first, because it decides on which machine the person has control. Its failure shows in the view.
   if (computer.info(key).status === 'off') void computer.ensure(key, { retry: true }).catch(() => {});
@@ -59,7 +60,7 @@ export async function handBackScreen(engine: TasksEngine, key: string, rawNote: 
   const userId = keyUser(key);
   const note = rawNote.trim();
   webLogins.handedBack(key);
-  keepReturnedPage(engine, key);
+  keepReturnedPages(engine, key);
   store.transaction(() => {
     screenReturned(engine, key, note);
     const data = { note: store.mask(note, userId), ...(!isOwner(userId) && { user: userId }) };

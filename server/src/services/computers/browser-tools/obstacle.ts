@@ -1,96 +1,197 @@
 import { setTimeout as sleep } from 'node:timers/promises';
 import { fields, listOf, parseJson, textOf } from '@norv/shared/json';
-import type { Card, CardOf } from '@norv/shared/records/cards';
+import type { CardOf } from '@norv/shared/records/cards';
 import type { Message } from '@norv/shared/records/message';
-import { isUnfinished } from '@norv/shared/tasks';
 import { skipDuringOutage } from '#db/outage.ts';
 import type { Engine } from '#engine/index.ts';
-import { inertLine } from '#prompts/result-block.ts';
 import { BROWSER_PREFIX } from '#runtime/browser-mcp.ts';
 import { changeCard } from '#services/announce.ts';
-import { ANNOUNCE_TOOL, screenReturnedText } from '#services/tasks/browser-answers.ts';
+import { screenReturnedText } from '#services/tasks/browser-answers.ts';
+import { type BrowserUse, isForPage, jobsWithPage, needsPage } from './needed-page.ts';
+import { changeTab, noteFront, openTabs } from './tabs.ts';
 
 const LOGIN_IN_PROGRESS =
   'Norvd meldet sich gerade an (Web-Login) — der Browser ist kurz gesperrt. Warte auf das Ergebnis von login und versuch es dann noch einmal.';
+const CHOOSE_TAB =
+  'Diese Aktion lief nicht: Im Browser können Seiten offen sein, die ein anderer Auftrag oder Chat von dir noch braucht. Wechsle zuerst mit `browser_tabs` in deinen eigenen Tab: Hattest du schon eine Seite, such sie mit „list“ und hol sie mit „select“ nach vorn. Sonst öffne mit „new“ einen neuen Tab. Sieh dann mit einem Snapshot nach, wo du stehst. Die anderen Tabs lässt du, wie sie sind.';
+const CLOSE_OWN_TAB =
+  'Im Browser ist die Seite eines anderen Auftrags oder Chats von dir offen, die noch gebraucht wird. Schließ nur deinen eigenen Tab: Ruf dafür `browser_tabs` mit „close“ und ohne index auf.';
 const OTHER_PAGE =
   'Inzwischen hat ein anderer Auftrag oder Chat von dir den Browser benutzt. Sieh mit einem Snapshot nach, welche Seite offen ist. Gehört sie nicht zu deiner Arbeit, öffne deine Seite neu.';
 
-/** Added to the reason of a takeover card whose page may be gone. After the hand-back, the agent opens it again. */
-const OTHER_PAGE_FOR_PERSON =
-  ' (Inzwischen wurde der Browser für etwas anderes benutzt. Ist die falsche Seite offen, gib den Bildschirm gleich wieder zurück.)';
+/** Added to the reason of a takeover card when another job has used the browser since. */
+const OTHER_TAB_FOR_PERSON =
+  ' (Inzwischen wurde der Browser auch für etwas anderes benutzt. Siehst du die falsche Seite, ist die richtige in einem anderen Tab.)';
 
 /** Added when the browser was started anew. The person may open the page again, so the agent then looks what is there. */
 const NEW_BROWSER_FOR_PERSON =
   ' (Der Browser wurde inzwischen neu gestartet. Ist die Seite nicht mehr offen, gib den Bildschirm gleich wieder zurück.)';
 
-/** The same as `OTHER_PAGE_FOR_PERSON` for the agent. The person has probably worked on the other job's page. */
-const OTHER_PAGE_RETURNED =
-  'Offen war dabei aber die Seite eines anderen Auftrags oder Chats von dir, und auch eine Notiz kann ihr gelten. Öffne deine Seite neu, und bitte wieder um Übernahme, wenn dort noch etwas fehlt.';
-
-/** How long a job keeps the browser after a call. After that, others go on, unless a person is to see its page. */
-const KEEP_MS = 180_000;
+/** How long other jobs wait after a call, because only the tab in front reacts to clicks, and how long at most. */
+const CALL_MS = 5000;
+const WAIT_MAX_MS = 30_000;
 const POLL_MS = 500;
 
-/** The setting with the latest uses. After a restart, the browser still shows the page of the last one. */
+/** The setting with the latest uses. After a restart, the browser still shows the same pages. */
 const USES_SETTING = 'browser-uses';
 const STORED_USES = 200;
 
-type TakeoverEngine = Pick<Engine, 'emit' | 'store' | 'workKey'>;
+const TABS_TOOL = `${BROWSER_PREFIX}browser_tabs`;
+const CLOSE_TOOL = `${BROWSER_PREFIX}browser_close`;
 
-/** The last use of a computer's browser by a job, which is a task or a chat. */
-export interface BrowserUse {
+type TakeoverEngine = Pick<Engine, 'emit' | 'store' | 'workKey'>;
+type BrowserEngine = TakeoverEngine & Pick<Engine, 'browserUses' | 'computer' | 'now'>;
+
+/** A call of the browser's tool server by a run, in a chat or a task. */
+interface BrowserCall {
   /** The computer key. */
   key: string;
-  job: string | null;
-  /** Null if a person has returned the page to the job, which has not used it since. */
-  runId: string | null;
-  at: number;
+  runId: string;
+  tool: string;
+  input: unknown;
 }
 
 /**
- * Prepares a computer's browser for an agent's call, in a chat or a task. Returns the reason if the agent cannot use
- * it now. While a person controls the screen, `waitForScreen` decides. All jobs share one tab, so a call waits while
- * another job uses it: in a chat only briefly, because a person waits for the answer.
+ * Prepares a computer's browser for an agent's call. Returns the reason if the agent cannot use it now. While a person
+ * controls the screen, `waitForScreen` decides.
  */
 export async function browserObstacle(
-  engine: TakeoverEngine &
-    Pick<Engine, 'browserUses' | 'computer' | 'daemonOptions' | 'now' | 'tasks' | 'webLogins'>,
-  { key, runId, tool, signal }: { key: string; runId: string; tool: string; signal: AbortSignal },
+  { browserUses, computer, now, store, webLogins }: BrowserEngine & Pick<Engine, 'webLogins'>,
+  { key, runId, signal }: { key: string; runId: string; signal: AbortSignal },
   waitForScreen: () => Promise<string | null>,
 ): Promise<string | null> {
-  const { browserUses, computer, daemonOptions, store, webLogins } = engine;
-  const { taskId = null, chatId = null } = store.runPlace(runId) ?? {};
-  const job = taskId ?? chatId;
-  const maxWaitMs = daemonOptions.waitMs / (taskId ? 2 : 10);
-  let last: BrowserUse | undefined;
+  const job = jobOf({ store }, runId);
   for (let waitedMs = 0; ; waitedMs += POLL_MS) {
     if (webLogins.busy(key)) return LOGIN_IN_PROGRESS;
     if (!computer) return null;
-    const wasTaken = computer.info(key).control !== 'agent';
-    const obstacle = wasTaken ? await waitForScreen() : null;
+    const obstacle = computer.info(key).control === 'agent' ? null : await waitForScreen();
     if (obstacle !== null) return obstacle;
-    const now = engine.now().getTime();
-    last = browserUses.findLast((use) => use.key === key);
-    // The job on whose page a person has worked or is to decide goes on first.
-    if (last && (wasTaken || showsPage(engine, last))) last.at = now;
-    if (!last || last.job === job || now - last.at > KEEP_MS) break;
-    if (hasEnded(engine, last)) break;
-    if (signal.aborted || waitedMs >= maxWaitMs) return inUse(last.job && store.task(last.job)?.title);
+    const last = browserUses.findLast((use) => use.key === key);
+    if (!last?.runId || last.job === job || now().getTime() - last.at > CALL_MS) break;
+    if (store.runStatus(last.runId) !== 'running' || signal.aborted || waitedMs >= WAIT_MAX_MS) break;
     await sleep(POLL_MS);
   }
-  const isFirst = noteUse(engine, { key, job, runId });
-  if (last?.job !== job) tellOfOtherPage(engine, key, job);
-  if (!isFirst && last?.job !== job && needsPage(tool)) return OTHER_PAGE;
   await computer.browserReady(key);
   await webLogins.flushWipes(key);
   return null;
 }
 
-/** Whether a job has ended without the page: its run, or the whole task if a person has returned the page to it. */
-function hasEnded({ store }: Pick<Engine, 'store'>, { job, runId }: BrowserUse): boolean {
-  if (runId) return store.runStatus(runId) !== 'running';
-  const task = job ? store.task(job) : null;
-  return task !== null && !isUnfinished(task);
+/**
+ * Makes sure that a call meets the page of its own job. Returns null if it does, and otherwise what the agent has to do
+ * first. Ask right before the call runs, and again after a person has approved it. The approval stays valid meanwhile.
+ *
+ * The browser's tool server begins each run in any of the open tabs, and only the agent can make it change to another.
+ * So while other jobs need their pages, a new run has to choose its tab first.
+ */
+export async function pageObstacle(
+  engine: BrowserEngine,
+  { key, runId, tool, input }: BrowserCall,
+): Promise<string | null> {
+  const { action, index } = tool === TABS_TOOL ? fields(input) : {};
+  if (!tool.startsWith(BROWSER_PREFIX) || action === 'list') return null;
+  const open = await openTabs(engine, key);
+  const job = jobOf(engine, runId);
+  const tabs = tabsFor(engine, key, job, open);
+  const { own, needed } = tabs;
+  const isInTab = tabs.isOwnOpen && own?.runId === runId;
+
+  if (action === 'close' || tool === CLOSE_TOOL) {
+    if (needed && (tool === CLOSE_TOOL || index !== undefined)) return CLOSE_OWN_TAB;
+    if (needed && !isInTab) return CHOOSE_TAB;
+    // The run is in any other tab afterwards.
+    if (own) engine.browserUses.splice(engine.browserUses.indexOf(own), 1);
+    return null;
+  }
+  const isChoosing = action === 'new' || action === 'select';
+  if (!isInTab || isChoosing) {
+    return enterTab(
+      engine,
+      { key, job, runId },
+      tabs,
+      isChoosing ? action : needsPage(tool) ? 'act' : 'open',
+    );
+  }
+  noteUse(engine, { key, job, runId, tab: own.tab });
+  if (tabs.isOtherInFront) await changeTab(engine, 'activate', own);
+  return null;
+}
+
+interface Tabs {
+  count: number;
+  /** The computer's last use, and that of the asking job. */
+  last: BrowserUse | undefined;
+  own: BrowserUse | undefined;
+  isOwnOpen: boolean;
+  isOtherInFront: boolean;
+  /** Another job that needs its open tab, and all whose open tabs nobody needs. */
+  needed: BrowserUse | undefined;
+  left: BrowserUse[];
+}
+
+function tabsFor(engine: BrowserEngine, key: string, job: string | null, open: string[] | null): Tabs {
+  const uses = engine.browserUses.filter((use) => use.key === key);
+  const tabs = noteFront(uses, open);
+  const own = uses.find((use) => use.job === job);
+  const others = uses.filter((use) => use !== own && use.tab !== undefined && tabs.includes(use.tab));
+  const jobs = jobsWithPage(engine, key);
+  return {
+    count: tabs.length,
+    last: uses.at(-1),
+    own,
+    isOwnOpen: own?.tab !== undefined && tabs.includes(own.tab),
+    isOtherInFront: others.some(({ tab }) => tab === tabs[0]),
+    needed: others.find((use) => jobs.includes(use.job)),
+    left: others.filter((use) => !jobs.includes(use.job)),
+  };
+}
+
+/** Decides on the first call of a run, or on one that changes the tab, and closes the tabs that nobody needs. */
+async function enterTab(
+  engine: BrowserEngine,
+  use: Omit<BrowserUse, 'at'>,
+  { count, last, own, isOwnOpen, needed, left }: Tabs,
+  step: 'new' | 'select' | 'open' | 'act',
+): Promise<string | null> {
+  const isChoosing = step === 'new' || step === 'select';
+  // The agent may be about to select one of these tabs. The browser would end with its last one.
+  const unused = step === 'select' ? [] : left.slice(left.length < count ? 0 : 1);
+  const changes = unused.map((other) => changeTab(engine, 'close', other));
+  for (const other of left) other.tab = undefined;
+  // If the agent then gets no tab or a wrong one, its next call finds this one in front.
+  if (isChoosing && needed) changes.push(changeTab(engine, 'activate', needed));
+
+  const isReturning = own !== undefined && last?.job !== use.job;
+  const hasSeveral = isReturning && isOwnOpen && count - unused.length > 1;
+  const mustChoose = !isChoosing && (needed !== undefined || hasSeveral);
+  if (!mustChoose) noteUse(engine, use);
+  if (isChoosing && last?.job !== use.job) tellOfOtherTab(engine, use.key, use.job);
+  await Promise.all(changes);
+  if (mustChoose) return CHOOSE_TAB;
+  return step === 'act' && isReturning && !isOwnOpen ? OTHER_PAGE : null;
+}
+
+/**
+ * Brings a page to which a job has asked a person to the front, if another job's is there. Call before the person takes
+ * over the screen.
+ */
+export async function showAskedPage(engine: BrowserEngine, key: string): Promise<void> {
+  const open = await openTabs(engine, key);
+  const uses = engine.browserUses.filter((use) => use.key === key);
+  const [front] = noteFront(uses, open);
+  const jobs = takeoverCards(engine, key).map(jobOfCard);
+  const hasAsked = ({ job }: BrowserUse) => job !== null && jobs.includes(job);
+  const asked = uses.findLast((use) => use.tab && hasAsked(use));
+  const shown = uses.find(({ tab }) => tab === front);
+  if (asked && shown && !hasAsked(shown)) await changeTab(engine, 'activate', asked);
+}
+
+function jobOf({ store }: Pick<Engine, 'store'>, runId: string): string | null {
+  const { taskId = null, chatId = null } = store.runPlace(runId) ?? {};
+  return taskId ?? chatId;
+}
+
+function jobOfCard({ chatId, card }: { chatId: string; card: CardOf<'takeover'> }): string {
+  return card.taskId ?? chatId;
 }
 
 /** The uses before the last restart, for `engine.browserUses`. */
@@ -98,8 +199,14 @@ export function storedBrowserUses(engine: Pick<Engine, 'store' | 'workKey'>): Br
   const setting = engine.store.readSetting(USES_SETTING);
   if (!setting) return usesBehindCards(engine);
   return listOf(parseJson(setting.value)).map((stored) => {
-    const { key, job, runId, at } = fields(stored);
-    return { key: textOf(key), job: textOf(job) || null, runId: textOf(runId) || null, at: Number(at) };
+    const { key, job, runId, at, tab } = fields(stored);
+    return {
+      key: textOf(key),
+      job: textOf(job) || null,
+      runId: textOf(runId) || null,
+      at: Number(at),
+      tab: textOf(tab) || undefined,
+    };
   });
 }
 
@@ -112,84 +219,63 @@ function usesBehindCards(engine: Pick<Engine, 'store' | 'workKey'>): BrowserUse[
   });
 }
 
-/** Stores the latest use of the browser. Returns whether it is the job's first. */
-function noteUse(
-  { browserUses, now, store }: Pick<Engine, 'browserUses' | 'now' | 'store'>,
-  use: Omit<BrowserUse, 'at'>,
-): boolean {
+/** Stores the latest use of the browser. */
+function noteUse(engine: Pick<Engine, 'browserUses' | 'now' | 'store'>, use: Omit<BrowserUse, 'at'>): void {
+  const { browserUses, now } = engine;
   const last = browserUses.findLast(({ key }) => key === use.key);
   const earlier = browserUses.findIndex(({ key, job }) => key === use.key && job === use.job);
   if (earlier >= 0) browserUses.splice(earlier, 1);
   browserUses.push({ ...use, at: now().getTime() });
-  if (last?.job !== use.job || last.runId !== use.runId) {
-    const latest = JSON.stringify(browserUses.slice(-STORED_USES));
-    skipDuringOutage(() => store.writeSetting(USES_SETTING, latest));
-  }
-  return earlier < 0;
+  if (last?.job !== use.job || last.runId !== use.runId) storeUses(engine);
+}
+
+function storeUses({ browserUses, store }: Pick<Engine, 'browserUses' | 'store'>): void {
+  const latest = JSON.stringify(browserUses.slice(-STORED_USES));
+  skipDuringOutage(() => store.writeSetting(USES_SETTING, latest));
 }
 
 /**
- * Keeps the open page for its job. Call when a person returns the screen, before their cards are closed: this continues
- * all jobs that asked, and another one could replace a form that the person has filled in.
+ * Keeps the open pages for the jobs that have asked a person to them. Call when the person returns the screen, before
+ * their cards are closed: until such a job has looked at its page, no other one may replace it.
  */
-export function keepReturnedPage(
+export function keepReturnedPages(
   engine: TakeoverEngine & Pick<Engine, 'browserUses' | 'now'>,
   key: string,
 ): void {
-  const { browserUses } = engine;
-  const asked = takeoverCards(engine, key).filter(({ card }) => !isPageReplaced(card));
-  const jobs = asked.map(({ chatId, card }) => card.taskId ?? chatId);
-  const last = browserUses.findLast((use) => use.key === key);
+  const jobs = takeoverCards(engine, key).map(jobOfCard);
+  const uses = engine.browserUses.filter((use) => use.key === key);
+  const oldest = jobs.at(-1);
   // If no job has used the browser, the oldest card tells whose page it is. Newer ones may be of jobs that waited for it.
-  const job = last ? last.job : jobs.at(-1);
-  // A job that has not asked goes on with its page by itself.
-  if (job && jobs.includes(job)) noteUse(engine, { key, job, runId: null });
+  if (uses.length === 0 && oldest) noteUse(engine, { key, job: oldest, runId: null });
+  // A run that still waits goes on by itself.
+  const isOver = ({ runId }: BrowserUse) => !runId || engine.store.runStatus(runId) !== 'running';
+  const returned = uses.filter((use) => use.job && jobs.includes(use.job) && isOver(use));
+  for (const use of returned) Object.assign(use, { runId: null, at: engine.now().getTime() });
+  if (returned.length > 0) storeUses(engine);
 }
 
 /** The prompt that continues a job whose run no longer waited for the screen. */
-export function screenReturnedPrompt(card: CardOf<'takeover'>, note: string): string {
-  const next = isPageReplaced(card)
-    ? OTHER_PAGE_RETURNED
-    : 'Prüfe mit einem Snapshot, wo du stehst, und mach weiter.';
-  return `${screenReturnedText(note)} ${next}`;
+export function screenReturnedPrompt(note: string): string {
+  return `${screenReturnedText(note)} Prüfe mit einem Snapshot, wo du stehst, und mach weiter.`;
 }
 
-function isPageReplaced({ reason }: CardOf<'takeover'>): boolean {
-  return reason.endsWith(OTHER_PAGE_FOR_PERSON);
-}
-
-/** Whether a job's run waits for a person who needs the open page: to take over, or to approve a click on it. */
-function showsPage({ store, tasks }: Pick<Engine, 'store' | 'tasks'>, { job }: BrowserUse): boolean {
-  return tasks.cards.awaited().some((messageId) => {
-    const message = store.message(messageId);
-    const card = message?.card;
-    return isForPage(card) && (message?.taskId ?? message?.chatId) === job;
-  });
-}
-
-/** Whether the card asks a person to the open page, or to approve a step there. */
-export function isForPage(card: Card | null | undefined): boolean {
-  return card?.type === 'takeover' || isActionOnPage(card);
-}
-
-/** Whether the card asks for the approval of a step on the open page, such as an order with its full cart. */
-export function isActionOnPage(card: Card | null | undefined): boolean {
-  return card?.type === 'approval' && (card.tool === ANNOUNCE_TOOL || needsPage(card.tool));
-}
-
-/** Tells on the takeover cards of other jobs that this one has used the browser, because their runs have paused. */
-function tellOfOtherPage(engine: TakeoverEngine, key: string, job: string | null): void {
-  for (const { id, chatId, card } of takeoverCards(engine, key)) {
-    if ((card.taskId ?? chatId) === job || isPageReplaced(card)) continue;
-    changeCard(engine, id, { ...card, reason: card.reason + OTHER_PAGE_FOR_PERSON });
+/** Tells on the takeover cards of other jobs with an open page that this one now has its tab in front. */
+function tellOfOtherTab(engine: BrowserEngine, key: string, job: string | null): void {
+  const withTab = engine.browserUses.filter((use) => use.key === key && use.tab).map((use) => use.job);
+  for (const message of takeoverCards(engine, key)) {
+    const { id, card } = message;
+    const isTold = [OTHER_TAB_FOR_PERSON, NEW_BROWSER_FOR_PERSON].some((text) => card.reason.endsWith(text));
+    if (jobOfCard(message) === job || !withTab.includes(jobOfCard(message)) || isTold) continue;
+    changeCard(engine, id, { ...card, reason: card.reason + OTHER_TAB_FOR_PERSON });
   }
 }
 
 /** Tells on the computer's takeover cards that their pages may be gone. Call after its browser was started anew. */
 export function tellOfNewBrowser(engine: TakeoverEngine, key: string): void {
   for (const { id, card } of takeoverCards(engine, key)) {
-    if (isPageReplaced(card) || card.reason.endsWith(NEW_BROWSER_FOR_PERSON)) continue;
-    changeCard(engine, id, { ...card, reason: card.reason + NEW_BROWSER_FOR_PERSON });
+    if (card.reason.endsWith(NEW_BROWSER_FOR_PERSON)) continue;
+    const reason = card.reason.replace(OTHER_TAB_FOR_PERSON, '') + NEW_BROWSER_FOR_PERSON;
+    changeCard(engine, id, { ...card, reason });
   }
 }
 
@@ -203,26 +289,4 @@ export function takeoverCards(
     if (card?.type !== 'takeover') return [];
     return engine.workKey(card.agentId, chatId, card.taskId) === key ? { ...message, card } : [];
   });
-}
-
-/**
- * Why a call can't run although a person has just approved it: during the wait, another job has used the browser. Null
- * if none has. The approval stays valid for the repeated call.
- */
-export function pageObstacle(
-  { browserUses }: Pick<Engine, 'browserUses'>,
-  { key, runId, tool }: { key: string; runId: string; tool: string },
-): string | null {
-  const last = needsPage(tool) && browserUses.findLast((use) => use.key === key);
-  return last && last.runId !== runId ? OTHER_PAGE : null;
-}
-
-/** Whether a call acts on the page that is open. */
-function needsPage(tool: string): boolean {
-  return tool.startsWith(BROWSER_PREFIX) && !tool.endsWith('browser_navigate');
-}
-
-function inUse(title: string | null | undefined): string {
-  const job = title ? `dein Auftrag „${inertLine(title)}“` : 'ein anderer Chat mit dir';
-  return `Den Browser benutzt gerade ${job}. Mach zuerst, was ohne ihn geht, und ruf das Werkzeug dann wieder auf. Geht nichts anderes mehr: In einem Auftrag rufst du es gleich wieder auf, denn jeder Aufruf wartet eine Weile auf den Browser; gib den Auftrag deshalb nicht auf. In einem Chat sagst du dem Nutzer, dass er dir danach noch einmal schreiben soll.`;
 }

@@ -1,8 +1,8 @@
 /** Takes JPEG pictures of a computer. Every failure returns null, and the caller continues without a picture. */
 
-import { fields, listOf } from '@norv/shared/json';
+import { fields } from '@norv/shared/json';
 import { cut } from '@norv/shared/text';
-import { type CdpEndpoint, cdpCall, cdpGet, cdpSocketUrl } from '#base/cdp-client.ts';
+import { type CdpEndpoint, cdpCall, cdpPages, cdpSocketUrl } from '#base/cdp-client.ts';
 import { containerName } from '../keys.ts';
 import type { ComputerManager } from '../manager/index.ts';
 import { cdpEndpoint, runningState } from './browser.ts';
@@ -70,13 +70,10 @@ async function locate(endpoint: CdpEndpoint, text: string): Promise<ScreenRegion
   return null;
 }
 
-/** One entry per open page, without the developer tools: its socket address, or null if it has none. */
+/** One entry per open page: its socket address, or null if it has none. */
 async function pageSockets(endpoint: CdpEndpoint): Promise<(string | null)[]> {
-  const targets = await cdpGet(endpoint, '/json/list', PAGE_LIST_MS).catch(() => []);
-  return listOf(targets)
-    .map(fields)
-    .filter(({ type, url }) => type === 'page' && !(typeof url === 'string' && url.startsWith('devtools://')))
-    .map((target) => cdpSocketUrl(endpoint, target.webSocketDebuggerUrl));
+  const pages = await cdpPages(endpoint, PAGE_LIST_MS).catch(() => []);
+  return pages.map((page) => cdpSocketUrl(endpoint, page.webSocketDebuggerUrl));
 }
 
 async function cdpEvaluate(

@@ -90,7 +90,7 @@ export function screenReturned(
   for (const { id, card } of takeoverCards(engine, key)) {
     const { taskId } = card;
     const closed = changeCard(engine, id, { ...card, status: 'done', ...(note && { note }) });
-    const prompt = screenReturnedPrompt(card, note);
+    const prompt = screenReturnedPrompt(note);
     const isAwaited = deliver(engine, id, { kind: 'answer', text: note }, null, prompt);
     if (taskId !== null) {
       if (!isAwaited && !continued.has(taskId)) startUnlessStopped(engine, taskId, prompt, id);

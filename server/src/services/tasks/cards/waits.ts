@@ -10,7 +10,7 @@
 
 import { skipDuringOutage } from '#db/outage.ts';
 import type { Engine } from '#engine/index.ts';
-import { isActionOnPage } from '#services/computers/browser-tools/obstacle.ts';
+import { isActionOnPage } from '#services/computers/browser-tools/needed-page.ts';
 import type { NodeConnection } from '#services/node/hub/connection.ts';
 import { runReturned } from '#services/node/hub/run-files.ts';
 import { fetchFiles } from '../files.ts';

@@ -18,7 +18,9 @@ import type { Classification, GrantOffer } from '#services/approval/policy/recor
 import type { Trust } from '#services/approval/policy/targets.ts';
 import { displayText, fieldsOf, firstText } from '#services/approval/policy/text.ts';
 import type { AskedCall } from '#services/approval/same-call.ts';
+import { pageObstacle } from '#services/computers/browser-tools/obstacle.ts';
 import { MAC_FOLDER_PATH } from '#services/computers/mac-folders.ts';
+import { STOPPED } from '../cards/texts.ts';
 import { unqueueDecision } from '../prompts.ts';
 import type { RunContext, TasksEngine } from '../state.ts';
 import { addStep } from '../status.ts';
@@ -122,6 +124,16 @@ export function classifyInRun(
 
 export function skillName(input: unknown): string {
   return firstText(fieldsOf(input), 'skill', 'command', 'name');
+}
+
+/** Why a browser call can't run on the page that it would meet now; null if it can. */
+export async function otherPage(
+  engine: TasksEngine,
+  { run, tool, input }: Pick<Action, 'run' | 'tool' | 'input'>,
+  signal: AbortSignal,
+): Promise<string | null> {
+  const obstacle = await pageObstacle(engine, { key: run.computerKey, runId: run.runId, tool, input });
+  return signal.aborted ? STOPPED : obstacle;
 }
 
 /** Returns the input in the form in which the store keeps it: without secrets and link signatures. */

@@ -2,6 +2,7 @@
 
 import { EFFECT_LABEL, reachesOutside } from '@norv/shared/approvals/effects';
 import type { CardOf } from '@norv/shared/records/cards';
+import { BROWSER_PREFIX } from '#runtime/browser-mcp.ts';
 import { changeCard } from '#services/announce.ts';
 import { reviewApproval } from '#services/approval/ceo/review.ts';
 import { distinctTitle } from '#services/approval/distinct-title.ts';
@@ -11,7 +12,6 @@ import { riskLine } from '#services/approval/policy/risk-line.ts';
 import { fieldsOf } from '#services/approval/policy/text.ts';
 import { findOpenCard } from '#services/approval/same-call.ts';
 import { announceTaskNews } from '#services/ceo/task-news.ts';
-import { pageObstacle } from '#services/computers/browser-tools/obstacle.ts';
 import { CANCELLED, isRejectedByPerson, notApprovedResult, STOPPED } from '../cards/texts.ts';
 import { canContinue, suspendRun } from '../cards/waits.ts';
 import type { TasksEngine } from '../state.ts';
@@ -19,7 +19,7 @@ import { addStep, mustTask } from '../status.ts';
 import type { CardOutcome, CheckResult } from '../types.ts';
 import { isAccessKey } from './access.ts';
 import { runApproved, tellChange, withInput } from './approved.ts';
-import { askedCall, type Call, deny, heldByWords, wording } from './call.ts';
+import { askedCall, type Call, deny, heldByWords, otherPage, wording } from './call.ts';
 import { ceoMayDecide } from './levels.ts';
 
 /** Posts the card and waits. After a timeout or an abort the card stays open, and its decision starts a new run. */
@@ -38,8 +38,8 @@ export async function askPerson(engine: TasksEngine, call: Call, signal: AbortSi
       ? heldByWords(engine, call, store.approval(approvalId))
       : null;
   if (held) return canContinue(engine, run) ? held : deny(CANCELLED);
-  const page = { key: run.computerKey, runId: run.runId, tool };
-  const obstacle = outcome.kind === 'approved' ? pageObstacle(engine, page) : null;
+  const isClick = outcome.kind === 'approved' && tool.startsWith(BROWSER_PREFIX);
+  const obstacle = isClick ? await otherPage(engine, call, signal) : null;
   if (obstacle) return deny(canContinue(engine, run) ? obstacle : CANCELLED);
   // The approval of an access card was marked as used with its decision.
   const wasUsed =

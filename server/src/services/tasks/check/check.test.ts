@@ -5,16 +5,13 @@ import type { Level } from '@norv/shared/records/agent';
 import { CEO_ID, OWNER_ID } from '@norv/shared/team/people';
 import { describe, expect, test, vi } from 'vitest';
 import { putMessage, testAgent, testVault } from '#db/store/testing.ts';
-import { Engine } from '#engine/index.ts';
 import { MockAdapter } from '#runtime/mock/index.ts';
 import { updateCeoApprovals } from '#services/approval/ceo/settings.ts';
 import { FakeComputers } from '../../../../../test/fakes/computers.ts';
-import { takeoverCard } from '../browser-answers.ts';
 import { reportInterruptedActions } from '../cards/outcome.ts';
 import { NO_CARD_YET, PAUSE, STOPPED } from '../cards/texts.ts';
 import { addTaskMessage } from '../create.ts';
 import { promptsForRun } from '../prompts.ts';
-import { handBackScreen } from '../screen.ts';
 import type { CheckPreset, TaskFlags } from '../types.ts';
 import { accessRequest } from './access.ts';
 import { agentWithTasks, MAIL, SEND } from './testing.ts';
@@ -464,136 +461,6 @@ test.each(['handed back', 'paused meanwhile'])(
     expect(await result).toMatchObject(run.paused ? { message: PAUSE } : { behavior: 'allow' });
   },
 );
-
-test("an agent's jobs take turns with its one browser tab", async () => {
-  const { engine, store, clock, task } = agentWithTasks({
-    ...{ agent: { level: 'L3' }, daemonOptions: { waitMs: 1 }, with: { computer: new FakeComputers() } },
-  });
-  const [first, second] = [task(), task()];
-  const click = (job: typeof first) => job.check(CLICK, { element: 'Weiter', target: 'e1' });
-  const inUse = {
-    behavior: 'deny',
-    message: expect.stringContaining('benutzt gerade dein Auftrag „Angebot“'),
-  };
-  expect(await click(first)).toMatchObject({ behavior: 'allow' });
-  expect(await click(second)).toMatchObject(inUse);
-
-  clock.now = new Date(clock.now.getTime() + 200_000);
-  expect(await click(second)).toMatchObject({ behavior: 'allow' });
-  expect(await click(first)).toMatchObject(inUse);
-  engine.daemonOptions.waitMs = 60_000;
-  const waiting = click(first);
-  store.endRun(second.run.runId, 'done');
-  expect(await waiting).toMatchObject({ message: expect.stringContaining('öffne deine Seite neu') });
-  expect(await click(first)).toMatchObject({ behavior: 'allow' });
-
-  // After a restart, a click that was approved before must not hit the other job's page.
-  const { runtime, daemonOptions, workspaceId, now } = engine;
-  const restarted = new Engine(store, runtime, daemonOptions, workspaceId, now);
-  expect(restarted.browserUses).toEqual(engine.browserUses);
-  expect(restarted.browserUses.map(({ job }) => job)).toEqual([second.id, first.id]);
-});
-
-test('after an update from a version that did not store it, open cards tell whose page the browser shows', () => {
-  const { engine, store, agent, task } = agentWithTasks();
-  const [shown, later] = [task(), task()];
-  for (const job of [shown, later]) job.post(takeoverCard(agent.id, job.id, 'Bitte unterschreiben'));
-  const { runtime, daemonOptions, workspaceId, now } = engine;
-  const { browserUses } = new Engine(store, runtime, daemonOptions, workspaceId, now);
-  expect(browserUses.at(-1)).toMatchObject({ key: agent.id, job: shown.id, runId: null });
-});
-
-test('a page that waits for a person stays, and they read if another job has used the browser since', async () => {
-  const { engine, store, tasks, agent, clock, task, decide } = agentWithTasks({
-    ...{ agent: { level: 'L0' }, with: { computer: new FakeComputers() } },
-  });
-  const [first, second] = [task(), task()];
-  const openOther = () => {
-    engine.daemonOptions.waitMs = 1;
-    clock.now = new Date(clock.now.getTime() + 200_000);
-    return second.check('mcp__browser__browser_snapshot', {});
-  };
-  const inUse = { behavior: 'deny', message: expect.stringContaining('Den Browser benutzt gerade') };
-  const buying = first.check(CLICK, { element: 'Kaufen', target: 'e1' });
-  const approval = await first.card();
-  expect(await openOther()).toMatchObject(inUse);
-  decide(approval);
-  expect(await buying).toMatchObject({ behavior: 'allow', approved: true });
-
-  engine.daemonOptions.waitMs = 60_000;
-  const { id } = first.post(takeoverCard(agent.id, first.id, 'Melde dich bitte hier an'));
-  const stop = new AbortController();
-  const wait = tasks.cards.wait(id, stop.signal);
-  expect(await openOther()).toMatchObject(inUse);
-  expect(store.message(id)?.card).toMatchObject({ reason: 'Melde dich bitte hier an' });
-  stop.abort();
-  await wait;
-  expect(await openOther()).toMatchObject({ behavior: 'allow' });
-  expect(store.message(id)?.card).toMatchObject({
-    reason: expect.stringMatching(/^Melde dich bitte hier an \(Inzwischen .* falsche Seite/),
-  });
-});
-
-test('a form that a person has filled in stays open for its task, and other tasks read that it was not theirs', async () => {
-  const { engine, store, agent, clock, task, queued } = agentWithTasks({
-    ...{ agent: { level: 'L3' }, daemonOptions: { waitMs: 1 }, with: { computer: new FakeComputers() } },
-  });
-  const [replaced, shown] = [task(), task()];
-  const open = ['mcp__browser__browser_navigate', { url: 'https://a.de' }] as const;
-  for (const job of [replaced, shown]) {
-    expect(await job.check(CLICK, { element: 'Weiter', target: 'e1' })).toMatchObject({ behavior: 'allow' });
-    job.post(takeoverCard(agent.id, job.id, 'Bitte unterschreiben'));
-    store.endRun(job.run.runId, 'done');
-  }
-  clock.now = new Date(clock.now.getTime() + 3 * 3_600_000);
-  engine.computer?.takeOver(agent.id, 'usr_owner');
-  // Another task needs the browser while the person is at work, and asks for the screen.
-  expect(await task().check(...open)).toMatchObject({ message: PAUSE });
-  await handBackScreen(engine, agent.id, 'Unterschrieben');
-  expect(queued).toEqual([
-    expect.stringMatching(/Notiz: Unterschrieben Prüfe mit einem Snapshot/),
-    expect.stringMatching(/Notiz: Unterschrieben Prüfe mit einem Snapshot/),
-    expect.stringMatching(/Notiz: Unterschrieben Offen war dabei aber die Seite eines anderen Auftrags/),
-  ]);
-  expect(await replaced.check(...open)).toMatchObject({
-    message: expect.stringContaining('Den Browser benutzt gerade'),
-  });
-  expect(await shown.check(CLICK, { element: 'Absenden', target: 'e1' })).toMatchObject({
-    behavior: 'allow',
-  });
-});
-
-test('a page that a person has worked on unasked stays with its task, and not with one that waited for the screen', async () => {
-  const { engine, agent, task } = agentWithTasks({
-    ...{ agent: { level: 'L3' }, daemonOptions: { waitMs: 1 }, with: { computer: new FakeComputers() } },
-  });
-  const [shown, other] = [task(), task()];
-  const open = ['mcp__browser__browser_navigate', { url: 'https://a.de' }] as const;
-  expect(await shown.check(...open)).toMatchObject({ behavior: 'allow' });
-  engine.computer?.takeOver(agent.id, 'usr_owner');
-  expect(await other.check(...open)).toMatchObject({ message: PAUSE });
-  await handBackScreen(engine, agent.id, '');
-  expect(await task().check(...open)).toMatchObject({
-    message: expect.stringContaining('Den Browser benutzt gerade'),
-  });
-  expect(await shown.check(CLICK, { element: 'Absenden', target: 'e1' })).toMatchObject({
-    behavior: 'allow',
-  });
-});
-
-test('a page that a person has returned is free when its task ends without using it', async () => {
-  const { engine, store, agent, task } = agentWithTasks({
-    ...{ agent: { level: 'L3' }, daemonOptions: { waitMs: 1 }, with: { computer: new FakeComputers() } },
-  });
-  const shown = task();
-  const open = ['mcp__browser__browser_navigate', { url: 'https://a.de' }] as const;
-  expect(await shown.check(...open)).toMatchObject({ behavior: 'allow' });
-  shown.post(takeoverCard(agent.id, shown.id, 'Bitte unterschreiben'));
-  engine.computer?.takeOver(agent.id, 'usr_owner');
-  await handBackScreen(engine, agent.id, 'Doch nicht');
-  store.updateTask(shown.id, { status: 'done' });
-  expect(await task().check(...open)).toMatchObject({ behavior: 'allow' });
-});
 
 describe('approvals by the CEO', () => {
   function withCeo() {

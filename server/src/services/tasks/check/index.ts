@@ -41,7 +41,16 @@ import { unreadNews } from '../supplements/news.ts';
 import type { CheckPreset, CheckResult, GatewayResult } from '../types.ts';
 import { sentenceForTask } from '../words.ts';
 import { earlierApproval } from './approved.ts';
-import { addCallStep, type Call, deny, denyBlocked, judge, SKILL_CHANGED, skillName } from './call.ts';
+import {
+  addCallStep,
+  type Call,
+  deny,
+  denyBlocked,
+  judge,
+  otherPage,
+  SKILL_CHANGED,
+  skillName,
+} from './call.ts';
 import { askPerson } from './card.ts';
 
 type Step = (engine: TasksEngine, call: Call) => CheckResult | null;
@@ -68,6 +77,10 @@ export async function check(
     const agent = engine.store.agent(run.agentId);
     if (!agent) return deny(GONE);
     const call = judge(engine, run, agent, tool, input, preset);
+    if (tool.startsWith(BROWSER_PREFIX) && call.classification.blocked === undefined) {
+      const page = await otherPage(engine, call, signal);
+      if (page) return deny(page);
+    }
     if (
       tool === 'Skill' &&
       run.containerShell &&
@@ -170,7 +183,7 @@ async function browserRefusal(
   tool: string,
   signal: AbortSignal,
 ): Promise<CheckResult | null> {
-  const call = { key: run.computerKey, runId: run.runId, tool, signal };
+  const call = { key: run.computerKey, runId: run.runId, signal };
   const obstacle = await browserObstacle(engine, call, () => waitForScreen(engine, run, signal));
   if (obstacle) return deny(obstacle);
   // Check again: during the wait, another call may have timed out, or the person may have stopped or supplemented the

@@ -1,0 +1,132 @@
+import { expect, test } from 'vitest';
+import { Engine } from '#engine/index.ts';
+import { testTabs } from '#services/computers/browser-tools/testing.ts';
+import { FakeComputers } from '../../../../../test/fakes/computers.ts';
+import { takeoverCard } from '../browser-answers.ts';
+import { handBackScreen, takeOverScreen } from '../screen.ts';
+import { agentWithTasks } from './testing.ts';
+
+type Call = readonly [tool: string, input: object];
+
+const browser = (tool: string, input = {}): Call => [`mcp__browser__browser_${tool}`, input];
+const OPEN = browser('navigate', { url: 'https://a.de' });
+const ORDER = browser('click', { element: 'Bestellen', target: 'e1' });
+const NEW_TAB = browser('tabs', { action: 'new' });
+
+const ALLOWED = { behavior: 'allow' };
+const MUST_CHOOSE = { behavior: 'deny', message: expect.stringContaining('in deinen eigenen Tab') };
+
+/** Tasks of one agent, whose browser has the tab `a`. Each call of `use` comes some time after the one before. */
+async function withTabs() {
+  const computer = new FakeComputers();
+  const test = agentWithTasks({ agent: { level: 'L0' }, with: { computer } });
+  const { url, tabs } = await testTabs('a');
+  computer.cdpUrl = () => url;
+  const later = () => {
+    test.clock.now = new Date(test.clock.now.getTime() + 10_000);
+  };
+  const use = (job: ReturnType<typeof test.task>, call: Call) => {
+    later();
+    return job.check(...call);
+  };
+  /** Begins a task in a tab of its own. */
+  const inNewTab = async (tab: string) => {
+    const job = test.task();
+    expect(await use(job, NEW_TAB)).toMatchObject(ALLOWED);
+    tabs.unshift(tab);
+    expect(await use(job, OPEN)).toMatchObject(ALLOWED);
+    return job;
+  };
+  return { ...test, tabs, later, use, inNewTab };
+}
+
+test('each task has to work in its own tab while others need theirs', async () => {
+  const { task, tabs, later, use } = await withTabs();
+  const [first, second] = [task(), task()];
+  expect(await use(first, OPEN)).toMatchObject(ALLOWED);
+  // The page may still react to the other task's call.
+  const waiting = second.check(...OPEN);
+  expect(await Promise.race([waiting, first.check(...OPEN)])).toMatchObject(ALLOWED);
+  later();
+  expect(await waiting).toMatchObject(MUST_CHOOSE);
+  expect(await use(second, browser('tabs', { action: 'list' }))).toMatchObject(ALLOWED);
+  expect(await use(second, browser('tabs', { action: 'close' }))).toMatchObject(MUST_CHOOSE);
+  expect(await use(second, NEW_TAB)).toMatchObject(ALLOWED);
+  // The tab was not opened after all.
+  expect(await use(second, OPEN)).toMatchObject(MUST_CHOOSE);
+  expect(await use(second, NEW_TAB)).toMatchObject(ALLOWED);
+  tabs.unshift('b');
+  expect(await use(second, OPEN)).toMatchObject(ALLOWED);
+  for (const call of [browser('close'), browser('tabs', { action: 'close', index: 0 })]) {
+    expect(await use(second, call)).toMatchObject({ message: expect.stringContaining('ohne index') });
+  }
+  expect(await use(second, browser('tabs', { action: 'close' }))).toMatchObject(ALLOWED);
+  expect(await use(second, OPEN)).toMatchObject(MUST_CHOOSE);
+});
+
+test('an approved click only runs in the tab of its task', async () => {
+  const { engine, store, task, decide, tabs, use, inNewTab } = await withTabs();
+  const first = task();
+  expect(await use(first, OPEN)).toMatchObject(ALLOWED);
+  const ordering = use(first, ORDER);
+  const card = await first.card();
+  await inNewTab('b');
+  expect(tabs).toEqual(['b', 'a']);
+  decide(card);
+  expect(await ordering).toMatchObject({ approved: true });
+  expect(tabs).toEqual(['a', 'b']);
+
+  await first.decideLate(...ORDER);
+  const { runtime, daemonOptions, workspaceId, now } = engine;
+  const restarted = new Engine(store, runtime, daemonOptions, workspaceId, now);
+  engine.browserUses.splice(0, 2, ...restarted.browserUses);
+  expect(await use(first, ORDER)).toMatchObject(MUST_CHOOSE);
+  for (const [selected, result] of [
+    [null, MUST_CHOOSE],
+    ['b', MUST_CHOOSE],
+    ['a', { approved: true }],
+  ] as const) {
+    expect(await use(first, browser('tabs', { action: 'select', index: 0 }))).toMatchObject(ALLOWED);
+    if (selected) tabs.sort((tab) => (tab === selected ? -1 : 1));
+    expect(await use(first, ORDER)).toMatchObject(result);
+  }
+});
+
+test('a person who is asked to a page finds it in front, and it stays until its task has looked at it', async () => {
+  const { engine, store, agent, task, tasks, tabs, use, inNewTab } = await withTabs();
+  const asking = task();
+  expect(await use(asking, OPEN)).toMatchObject(ALLOWED);
+  const { id } = asking.post(takeoverCard(agent.id, asking.id, 'Bitte unterschreiben'));
+  store.endRun(asking.run.runId, 'done');
+  const other = await inNewTab('b');
+  expect(store.message(id)?.card).toMatchObject({ reason: expect.stringContaining('in einem anderen Tab') });
+  await takeOverScreen(engine, agent.id);
+  expect(tabs).toEqual(['a', 'b']);
+  await handBackScreen(engine, agent.id, '');
+  tasks.setStatus(asking.id, 'blocked');
+  expect(await use(task(), OPEN)).toMatchObject(MUST_CHOOSE);
+  for (const job of [asking, other]) tasks.setStatus(job.id, 'done');
+  expect(await use(task(), OPEN)).toMatchObject(ALLOWED);
+});
+
+test('tabs that nobody needs are closed, and the last one goes to the next task', async () => {
+  const { task, tasks, tabs, use, inNewTab } = await withTabs();
+  const [first, last] = [task(), task()];
+  expect(await use(first, OPEN)).toMatchObject(ALLOWED);
+  tasks.setStatus((await inNewTab('b')).id, 'done');
+  expect(await use(last, OPEN)).toMatchObject(MUST_CHOOSE);
+  expect(tabs).toEqual(['a']);
+  tasks.setStatus(first.id, 'done');
+  expect(await use(last, OPEN)).toMatchObject(ALLOWED);
+  expect(tabs).toEqual(['a']);
+  expect(await use(task(), OPEN)).toMatchObject(MUST_CHOOSE);
+});
+
+test('after an update from a version that did not store it, open cards tell whose page the browser shows', () => {
+  const { engine, store, agent, task } = agentWithTasks();
+  const [shown, later] = [task(), task()];
+  for (const job of [shown, later]) job.post(takeoverCard(agent.id, job.id, 'Bitte unterschreiben'));
+  const { runtime, daemonOptions, workspaceId, now } = engine;
+  const { browserUses } = new Engine(store, runtime, daemonOptions, workspaceId, now);
+  expect(browserUses.at(-1)).toMatchObject({ key: agent.id, job: shown.id, runId: null });
+});

@@ -45,11 +45,14 @@ test('a repeated decision gets the first answer, and one that was held up change
   const late = await answer(other, { answer: 'Montag', ...wish({ until: Date.now() - 1 }) });
   expect([late.status, typeof late.body.now]).toEqual([412, 'number']);
   expect(engine.store.message(other.id)?.card).toMatchObject({ status: 'open' });
+
   // Who has decided on another device meanwhile must not read that they have to decide again.
-  expect((await answer(question, { answer: 'Dienstag', ...wish({ until: 0, age: 3 * HOUR }) })).status).toBe(
-    409,
-  );
+  const old = () => wish({ until: 0, age: 3 * HOUR });
+  expect((await answer(question, { answer: 'Dienstag', ...old() })).status).toBe(409);
   expect(engine.store.message(question.id)?.card).toMatchObject({ answer: 'Montag' });
+  const approved = { type: 'approval', taskId: null, approvalId: 'apr_1', status: 'approved' } as Card;
+  const mail = engine.store.addMessage({ chatId: chat.id, author: 'agent', text: '', card: approved });
+  expect((await owner.api('POST', `/api/messages/${mail.id}/approve`, old())).status).toBe(409);
 });
 
 test('a repeated wish finds what its first attempt has made', async () => {

@@ -77,9 +77,12 @@ function registerDecisions(route: Route, engine: Engine): void {
 
   route('POST', '/api/messages/:id/approve', async ({ params, body, user }) => {
     const card = store.message(params.id)?.card;
-    const files = card?.type === 'approval' ? tasks.approvalFiles(card.approvalId) : null;
-    if (files) await mirror.beforeSending(files.map(({ path }) => path));
-    assertInTime(body);
+    const isOpen = card?.type === 'approval' && card.status === 'open';
+    const files = isOpen ? tasks.approvalFiles(card.approvalId) : null;
+    if (files) {
+      await mirror.beforeSending(files.map(({ path }) => path));
+      assertInTime(body);
+    }
     mustStillWait(store, params.id);
     return tasks.decideApproval(
       params.id,

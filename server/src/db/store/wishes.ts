@@ -5,7 +5,8 @@ import type { Store } from './index.ts';
 
 /**
  * Wishes count in the order in which people had them. If less than this time lies between two wishes, they count in the
- * order in which they arrive.
+ * order in which they arrive. A wish that has waited for longer says nothing by its arrival: a page without a connection
+ * sends a stop before the words that were written just before it.
  */
 const APART_MS = 10_000;
 
@@ -46,7 +47,9 @@ export const wishes = {
     const now = Date.now();
     const begunMs = Date.parse(begun ?? '');
     if (begunMs > wish.wanted && begunMs <= now) return true;
+    const hasWaited = now - wish.wanted > APART_MS;
+    const after = hasWaited ? wish.wanted : wish.wanted + APART_MS;
     const sql = 'SELECT EXISTS (SELECT 1 FROM wishes WHERE about = ? AND wanted > ? AND wanted <= ?)';
-    return valueStatement<number>(this.db, sql).get(about, wish.wanted + APART_MS, now) === 1;
+    return valueStatement<number>(this.db, sql).get(about, after, now) === 1;
   },
 };

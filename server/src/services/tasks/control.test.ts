@@ -101,10 +101,12 @@ test('a message from before a pause does not continue the task, also while its h
   first.obeys = false;
   const wanted = (ageMs: number, work: () => unknown) =>
     actingAs('usr_owner', { id: `wish-${ageMs}`, wanted: Date.now() - ageMs }, work);
-  await wanted(1000, () => engine.tasks.pause(id));
+  await wanted(30_000, () => engine.tasks.pause(id));
   expect(store.task(id)?.status).toBe('running');
-  await expect(wanted(60_000, () => scene.write(id, 'Hotel B'))).rejects.toMatchObject({ status: 409 });
-  await wanted(0, () => scene.write(id, 'Hotel C'));
+  for (const age of [60_000, 31_000]) {
+    await expect(wanted(age, () => scene.write(id, 'Hotel B'))).rejects.toMatchObject({ status: 409 });
+  }
+  await wanted(29_000, () => scene.write(id, 'Hotel C'));
   first.end(DONE);
   expect((await scene.harness(1)).input.prompt).toMatch(/^(?!.*Hotel B).*Hotel C$/s);
 });

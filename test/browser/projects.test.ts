@@ -144,6 +144,8 @@ test('what is half typed stays while the project changes, and a save sends only 
   await expect.poll(() => warning.evaluate(isInSight)).toBe(true);
   if (size) await page.setViewportSize(size);
   await page.keyboard.press('Escape');
+  // Tablets throw away pages that nobody has looked at for hours.
+  await page.reload();
   expect(await field(page, 'Briefing').inputValue()).toBe(briefing);
   await button(page, 'Speichern').click();
   await page.getByRole('paragraph').getByText('Meins', { exact: true }).waitFor();

@@ -27,6 +27,7 @@ export function BriefingEditor({ project, briefing, done }: BriefingEditorProps)
       title={`Briefing von ${project.name}`}
       description="Ziel, Regeln, Ausgabeformat — Markdown. Jeder Agent liest es vor jedem Lauf; Unterprojekte erben es. Ein Auftrag, der schon läuft, arbeitet noch mit dem alten."
       label="Briefing"
+      keptAs={`${project.id} briefing`}
       maxLength={INSTRUCTIONS_MAX}
       saved={briefing}
       save={async ({ text }) => {

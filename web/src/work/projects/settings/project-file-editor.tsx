@@ -47,6 +47,7 @@ export function ProjectFileEditor({ project, file, text, done, label = EDIT }: P
       title={<span className="font-mono">{file}</span>}
       description={ABOUT[file] + (isMemory && project.location === 'norv' ? STAYS_IN_HISTORY : '')}
       label={file}
+      keptAs={`${project.id} ${file}`}
       saved={text}
       merges={isMemory}
       save={async (edited) => {

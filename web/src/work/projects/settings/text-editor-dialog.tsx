@@ -1,4 +1,6 @@
+import { fields, parseJson, textOf } from '@norv/shared/json';
 import { type ReactElement, type ReactNode, useState } from 'react';
+import { useDraft } from '../../../client/draft.ts';
 import { Button } from '../../../ui/controls/button.tsx';
 import { Textarea } from '../../../ui/controls/field.tsx';
 import { Dialog } from '../../../ui/layers/dialog.tsx';
@@ -19,6 +21,8 @@ export interface TextEditorDialogProps {
   description: string;
   /** The accessible name of the text field. */
   label: string;
+  /** The key under which unsaved text outlives the page. Has to contain the project's id. */
+  keptAs: string;
   /** The newest saved text. The field follows it until the person types. */
   saved: string;
   /** Set this if `save` merges changes of others instead of overwriting them. Omits the warning about such changes. */
@@ -28,18 +32,23 @@ export interface TextEditorDialogProps {
   save: (edited: EditedText) => Promise<unknown>;
 }
 
-/** A dialog to edit a text file of a project. Once the text was changed, only the dialog's buttons close it. */
+/**
+ * A dialog to edit a text file of a project. Once the text was changed, only the dialog's buttons close it, and it opens
+ * again with its text when the page was left or loaded again.
+ */
 export function TextEditorDialog(props: TextEditorDialogProps) {
-  const { trigger, title, description, label, saved, merges, maxLength } = props;
-  const [isOpen, setIsOpen] = useState(false);
-  const [edited, setEdited] = useState<EditedText | null>(null);
+  const { trigger, title, description, label, keptAs, saved, merges, maxLength } = props;
+  const [draft, setDraft] = useDraft(keptAs);
+  const edited = editedText(draft);
+  const setEdited = (next: EditedText | null) => setDraft(next ? JSON.stringify(next) : '');
+  const [isOpen, setIsOpen] = useState(edited !== null);
   const { isBusy, error, setError, run } = useFormActions();
   const text = edited?.text ?? saved;
   const isChanged = text !== saved;
 
   function setOpen(open: boolean): void {
     setIsOpen(open);
-    setEdited(null);
+    if (!open) setEdited(null);
     setError(null);
   }
 
@@ -95,4 +104,9 @@ export function TextEditorDialog(props: TextEditorDialogProps) {
       </div>
     </Dialog>
   );
+}
+
+function editedText(draft: string): EditedText | null {
+  const { text, read } = fields(parseJson(draft));
+  return draft ? { text: textOf(text), read: textOf(read) } : null;
 }

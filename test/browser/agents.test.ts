@@ -218,6 +218,7 @@ test('half-typed text stays while the agent runs and other windows save', async 
   await page.goto(`${daemon.url}/#/chats/${chat.id}`);
   await messagesIn(page).getByText('Fertig gerechnet').first().waitFor();
   await page.goto(url);
+  await page.reload();
   await tab(page, 'Anweisungen');
   expect(await description.inputValue()).toBe('Rechne genau und');
 });

@@ -11,7 +11,10 @@
  *   and the change is then made again on the new text.
  */
 
+import { fields, parseJson } from '@norv/shared/json';
 import { useEffect, useRef, useState } from 'react';
+import { draftOf, setDraft } from '../../client/draft.ts';
+import { personAndServer } from '../../client/wishes/kept.ts';
 import { toastError } from '../toast-error.ts';
 import {
   applySaved,
@@ -41,7 +44,10 @@ export interface EditedRecord<T> {
   save(send: (changed: Partial<T>) => Promise<Partial<T>>): Promise<boolean>;
 }
 
-/** Unsaved edits that outlive their form, for long texts: people leave the screen to look something up. */
+/**
+ * Unsaved edits that outlive their form and the page, for long texts: people leave the screen to look something up, and
+ * tablets throw away pages that nobody has looked at for hours.
+ */
 interface KeptEdits<T> {
   edits: Edits<T>;
 }
@@ -50,8 +56,16 @@ interface KeptEdits<T> {
 export function keptEdits<T>(): (key: string) => KeptEdits<T> {
   const all = new Map<string, KeptEdits<T>>();
   return (key) => {
-    const kept = all.get(key) ?? { edits: {} };
-    all.set(key, kept);
+    const draft = `edits:${personAndServer()} ${key}`;
+    const kept = all.get(draft) ?? {
+      get edits(): Edits<T> {
+        return fields(parseJson(draftOf(draft))) as Edits<T>;
+      },
+      set edits(edits) {
+        setDraft(draft, Object.keys(edits).length > 0 ? JSON.stringify(edits) : '');
+      },
+    };
+    all.set(draft, kept);
     return kept;
   };
 }
@@ -62,7 +76,7 @@ export function keptEdits<T>(): (key: string) => KeptEdits<T> {
  * by identity, so use only primitive values.
  */
 export function useEdits<T extends object>(saved: T, kept?: KeptEdits<T>): EditedRecord<T> {
-  const [stored, setEdits] = useState<Edits<T>>(kept?.edits ?? {});
+  const [stored, setEdits] = useState<Edits<T>>(() => kept?.edits ?? {});
   const [isSaving, setIsSaving] = useState(false);
   const isRunning = useRef(false);
   const latest = useRef(saved);

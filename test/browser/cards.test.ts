@@ -103,8 +103,11 @@ test('the reason for a rejection is still there after a look at another chat and
   await page.evaluate((id) => location.assign(`#/chats/${id}`), other.id);
   await reason.waitFor({ state: 'detached' });
   await page.goBack();
-  await expect.poll(() => reason.inputValue()).toBe('Sie hat gestern bezahlt');
+  // The field takes the focus. If it opened by itself, people would write their next message there.
+  await page.getByRole('button', { name: 'Ablehnen' }).click();
+  expect(await reason.inputValue()).toBe('Sie hat gestern bezahlt');
   await page.reload();
+  await page.getByRole('button', { name: 'Ablehnen' }).click();
   await reason.press('Enter');
   const rejected = expect.objectContaining({ status: 'rejected', rationale: 'Sie hat gestern bezahlt' });
   await expect.poll(() => norvd.messages(chat)).toContainEqual(expect.objectContaining({ card: rejected }));

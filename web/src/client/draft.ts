@@ -71,7 +71,10 @@ export function draftKey(messageId: string): string {
   return `card:${messageId}`;
 }
 
-/** The key under which a person's unsent reason for rejecting a card is stored. */
+/**
+ * The key under which a person's unsent reason for rejecting a card is stored. Show its field only after a click on
+ * "Ablehnen": it takes the focus, and the Enter key of somebody who writes to the chat would reject the card.
+ */
 export function reasonKey(messageId: string): string {
   return `${draftKey(messageId)}/reason`;
 }

@@ -44,9 +44,7 @@ export function ApprovalCard({ message, card }: MessageCardProps<'approval'>) {
   const explanation = useDecision();
   const [typed, setTyped] = useDraft(draftKey(message.id));
   const [reason, setReason] = useDraft(reasonKey(message.id));
-  const [mode, setMode] = useState<'view' | 'change' | 'reject'>(
-    reason ? 'reject' : typed ? 'change' : 'view',
-  );
+  const [mode, setMode] = useState<'view' | 'change' | 'reject'>(typed ? 'change' : 'view');
   const [edited, setEdited] = useState<CheckedInput | null>(null);
   const [seen, setSeen] = useState('');
   const [details, setDetails] = useState(() => detailsOpenByDefault(card) || density === 'detailed');

@@ -44,7 +44,7 @@ export function AppRequestCard({ message, card }: MessageCardProps<'app-request'
   const agentName = agent?.name ?? 'Der Agent';
   const [scope, setScope] = useState<AccessScope>(card.scope);
   const [reason, setReason] = useDraft(reasonKey(message.id));
-  const [rejecting, setRejecting] = useState(reason !== '');
+  const [rejecting, setRejecting] = useState(false);
   const [connecting, setConnecting] = useState<Connecting | null>(null);
   const decision = useDecision(toastError);
   const { busy, decide, reconsider } = decision;

@@ -124,16 +124,18 @@ test('a double click that takes a payment out of a list does not put it back', a
   expect(await putBack.count()).toBe(1);
 });
 
-test('a double click on a suggestion sends it once on a slow line', async () => {
+test('on a slow line, a double click on a suggestion sends it once, and another suggestion follows', async () => {
   const page = await open('/', 'mouse');
   const sent = recordRequests(page, /\/messages$/);
   const message = await holdRequest(page, /\/messages$/);
-  const suggestion = page.getByRole('group', { name: 'Vorschläge' }).getByRole('button').first();
-  await suggestion.dblclick();
+  const suggestions = page.getByRole('group', { name: 'Vorschläge' }).getByRole('button');
+  const texts = await Promise.all([0, 1].map((nr) => suggestions.nth(nr).getAttribute('title')));
+  await suggestions.nth(0).dblclick();
   await message.arrived;
+  await suggestions.nth(1).click();
   message.release();
-  await page.getByText(/^Du schreibst/).waitFor();
-  expect(sent.filter((request) => request.method() === 'POST')).toHaveLength(1);
+  const posted = () => sent.flatMap((request) => request.postDataJSON()?.text ?? []);
+  await expect.poll(posted).toEqual(texts);
 });
 
 test('a double click on "Senden" does not stop the answer', async () => {

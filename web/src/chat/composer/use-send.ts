@@ -8,7 +8,7 @@ import { type ChatOrThread, postMessage, useOutbox, useShowsErrors } from './out
 export interface Sending {
   /** Sends the text of the field. */
   sendDraft: () => void;
-  /** Sends a suggestion, and leaves the field unchanged. Does nothing while another message is being sent. */
+  /** Sends a suggestion, and leaves the field unchanged. Does nothing while the same text is being sent. */
   sendText: (text: string) => void;
   /** Why sending the last message failed. */
   error: string | null;
@@ -41,7 +41,7 @@ export function useSend(place: ChatOrThread, onSent: (message: Message) => void)
     sendDraft,
     sendText(text) {
       // The suggestions stay until the daemon has the message, so people press them again on a slow line.
-      if (pending.length === 0) void post(text);
+      if (!pending.some(({ message }) => message.text === text.trim())) void post(text);
     },
     error,
     slow,

@@ -273,9 +273,9 @@ test('a button that is pressed again after a lost answer starts its action once'
   };
   await page.route('**/actions/refund', loseAnswer, { times: 1 });
   const press = () => inFrame().evaluate(() => norv.action('refund').catch(({ message }) => message));
-  expect([await press(), await press()]).toEqual([expect.stringContaining('Keine Antwort'), undefined]);
+  expect(await press()).toContain('Keine Antwort');
   // The second press of a double click starts nothing, and a later one does.
-  await press();
+  await inFrame().evaluate(() => norv.action('refund').then(() => norv.action('refund')));
   expect(wakeFor).toHaveBeenCalledOnce();
   await page.waitForTimeout(600);
   await press();

@@ -9,7 +9,7 @@ import { getAppState, setAppState, subscribeAppState } from './store.ts';
 /**
  * Opens a chat. Pass the record of a chat that was just created: its event may arrive later than the answer, and
  * without the record the page would briefly show another screen. With only an id, the chat opens as soon as it is
- * known, unless the person has moved to another page by then.
+ * known, unless the person has begun something else by then (`watchPage`).
  */
 export function openChat(chat: Chat | string): void {
   const id = typeof chat === 'string' ? chat : chat.id;
@@ -27,7 +27,7 @@ export function openChat(chat: Chat | string): void {
   });
 }
 
-/** Opens the chat that a request creates, unless the person has moved to another page before the answer. */
+/** Opens the chat that a request creates, unless the person has begun something else meanwhile (`watchPage`). */
 export async function openNewChat(request: Promise<Chat>): Promise<void> {
   const stayed = watchPage();
   const chat = await request;

@@ -112,7 +112,8 @@ export async function pageObstacle(
     );
   }
   noteUse(engine, { key, job, runId, tab: own.tab });
-  if (tabs.isOtherInFront) await changeTab(engine, 'activate', own);
+  // A tab in the background doesn't react to clicks. A person may have opened the one in front.
+  if (tabs.isOwnBehind) await changeTab(engine, 'activate', own);
   return null;
 }
 
@@ -122,7 +123,7 @@ interface Tabs {
   last: BrowserUse | undefined;
   own: BrowserUse | undefined;
   isOwnOpen: boolean;
-  isOtherInFront: boolean;
+  isOwnBehind: boolean;
   /** Another job that needs its open tab, and all whose open tabs nobody needs. */
   needed: BrowserUse | undefined;
   left: BrowserUse[];
@@ -134,12 +135,13 @@ function tabsFor(engine: BrowserEngine, key: string, job: string | null, open: s
   const own = uses.find((use) => use.job === job);
   const others = uses.filter((use) => use !== own && use.tab !== undefined && tabs.includes(use.tab));
   const jobs = jobsWithPage(engine, key);
+  const isOwnOpen = own?.tab !== undefined && tabs.includes(own.tab);
   return {
     count: tabs.length,
     last: uses.at(-1),
     own,
-    isOwnOpen: own?.tab !== undefined && tabs.includes(own.tab),
-    isOtherInFront: others.some(({ tab }) => tab === tabs[0]),
+    isOwnOpen,
+    isOwnBehind: isOwnOpen && own?.tab !== tabs[0],
     needed: others.find((use) => jobs.includes(use.job)),
     left: others.filter((use) => !jobs.includes(use.job)),
   };

@@ -109,6 +109,15 @@ test('a person who is asked to a page finds it in front, and it stays until its 
   expect(await use(task(), OPEN)).toMatchObject(ALLOWED);
 });
 
+test('a task goes on in its own tab when a person has left another one in front', async () => {
+  const { task, tabs, use } = await withTabs();
+  const job = task();
+  for (const call of [OPEN, OPEN]) expect(await use(job, call)).toMatchObject(ALLOWED);
+  tabs.unshift('person');
+  expect(await use(job, browser('snapshot'))).toMatchObject(ALLOWED);
+  expect(tabs).toEqual(['a', 'person']);
+});
+
 test('tabs that nobody needs are closed, and the last one goes to the next task', async () => {
   const { task, tasks, tabs, use, inNewTab } = await withTabs();
   const [first, last] = [task(), task()];

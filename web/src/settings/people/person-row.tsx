@@ -118,7 +118,7 @@ function PersonMenu({ user, label }: { user: User; label: string }) {
       >
         <WhatEnds
           load={() => api.userLosses(user.id)}
-          aboutPages="Live-Seiten, die nicht nur Links verlieren, kann danach niemand mehr öffnen."
+          aboutPages="Live-Seiten, die enden, kann danach niemand mehr öffnen."
         />
       </AlertDialog>
     </>

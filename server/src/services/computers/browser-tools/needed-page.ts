@@ -46,6 +46,21 @@ export function jobsWithPage(
   return jobs;
 }
 
+/**
+ * The jobs whose open tabs others have to leave alone. A chat has no end: the next message may send the form that the
+ * agent has shown. No computer stays awake for that alone.
+ */
+export function jobsWithTab(
+  engine: Pick<Engine, 'browserUses' | 'now' | 'store' | 'workKey'>,
+  key: string,
+): (string | null)[] {
+  const since = engine.now().getTime() - AWAKE_MS;
+  const chats = engine.browserUses.filter(
+    (use) => use.key === key && use.at > since && use.job !== null && engine.store.chat(use.job),
+  );
+  return [...jobsWithPage(engine, key), ...chats.map(({ job }) => job)];
+}
+
 /** Whether a job works or waits, has not looked at a page since its return, or has yet to read a person's decision. */
 function goesOn({ store }: Pick<Engine, 'store'>, { job, runId }: BrowserUse): boolean {
   const task = job === null ? null : store.task(job);

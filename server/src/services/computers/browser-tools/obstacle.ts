@@ -7,7 +7,7 @@ import type { Engine } from '#engine/index.ts';
 import { BROWSER_PREFIX } from '#runtime/browser-mcp.ts';
 import { changeCard } from '#services/announce.ts';
 import { screenReturnedText } from '#services/tasks/browser-answers.ts';
-import { type BrowserUse, isForPage, jobsWithPage, needsPage } from './needed-page.ts';
+import { type BrowserUse, isForPage, jobsWithTab, needsPage } from './needed-page.ts';
 import { changeTab, noteFront, openTabs } from './tabs.ts';
 
 const LOGIN_IN_PROGRESS =
@@ -131,14 +131,17 @@ interface Tabs {
 
 function tabsFor(engine: BrowserEngine, key: string, job: string | null, open: string[] | null): Tabs {
   const uses = engine.browserUses.filter((use) => use.key === key);
+  const last = uses.at(-1);
+  // A window that the page had opened has closed itself, and left the page in front.
+  if (last?.tab && last.job !== job && open?.includes(last.tab) === false) last.tab = undefined;
   const tabs = noteFront(uses, open);
   const own = uses.find((use) => use.job === job);
   const others = uses.filter((use) => use !== own && use.tab !== undefined && tabs.includes(use.tab));
-  const jobs = jobsWithPage(engine, key);
+  const jobs = jobsWithTab(engine, key);
   const isOwnOpen = own?.tab !== undefined && tabs.includes(own.tab);
   return {
     count: tabs.length,
-    last: uses.at(-1),
+    last,
     own,
     isOwnOpen,
     isOwnBehind: isOwnOpen && own?.tab !== tabs[0],

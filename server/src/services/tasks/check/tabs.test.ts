@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
 import { Engine } from '#engine/index.ts';
+import { jobsWithPage } from '#services/computers/browser-tools/needed-page.ts';
 import { testTabs } from '#services/computers/browser-tools/testing.ts';
 import { FakeComputers } from '../../../../../test/fakes/computers.ts';
 import { takeoverCard } from '../browser-answers.ts';
@@ -116,6 +117,22 @@ test('a task goes on in its own tab when a person has left another one in front'
   tabs.unshift('person');
   expect(await use(job, browser('snapshot'))).toMatchObject(ALLOWED);
   expect(tabs).toEqual(['a', 'person']);
+});
+
+test("a page stays when its second window closes, and a chat's page also after the turn", async () => {
+  const { engine, agent, chat, task, tabs, use } = await withTabs();
+  const first = task();
+  expect(await use(first, OPEN)).toMatchObject(ALLOWED);
+  tabs.unshift('window');
+  expect(await use(first, browser('tabs', { action: 'select', index: 1 }))).toMatchObject(ALLOWED);
+  expect(await use(first, browser('snapshot'))).toMatchObject(ALLOWED);
+  tabs.shift();
+  expect(await use(task(), OPEN)).toMatchObject(MUST_CHOOSE);
+
+  const asked = { key: agent.id, job: chat.id, runId: 'run_over', at: engine.now().getTime(), tab: 'a' };
+  engine.browserUses.splice(0, Infinity, asked);
+  expect(await use(task(), OPEN)).toMatchObject(MUST_CHOOSE);
+  expect([tabs, jobsWithPage(engine, agent.id)]).toEqual([['a'], []]);
 });
 
 test('tabs that nobody needs are closed, and the last one goes to the next task', async () => {

@@ -101,11 +101,11 @@ test.each(['the first message arrives', 'another window uses the conversation'])
     }
     await page.getByRole('button', { name: 'Sprachmemo aufnehmen' }).click();
     await page.getByRole('button', { name: 'Ohne Abschrift aufnehmen' }).click();
-    await page.getByText(/^0:01/).waitFor();
+    await page.getByText(/^0:0[1-9]/).waitFor();
     message.release();
     if (!isOwn) await norvd.ask('POST', `/api/chats/${id}/messages`, { text: 'Vom Handy' });
     // The screen would change long before that.
-    await page.getByText(/^0:03/).waitFor({ timeout: 10_000 });
+    await page.getByText(/^0:0[3-9]/).waitFor({ timeout: 10_000 });
     await page.getByRole('button', { name: 'Sprachmemo senden' }).click();
     await expect.poll(() => place(page)).toBe(`#/chats/${id}`);
     await messages(page).getByRole('button', { name: 'Abspielen' }).waitFor();

@@ -41,11 +41,13 @@ export async function takeOverScreen(
   userId: string | null = null,
 ): Promise<Computer> {
   const computer = mustComputer(engine);
-  await showAskedPage(engine, key);
   engine.store.audit('human', 'computer.taken_over', keyAgent(key), userId ? { user: userId } : undefined);
   // The start comes first, because it decides on which machine the person has control. Its failure shows in the view.
   if (computer.info(key).status === 'off') void computer.ensure(key, { retry: true }).catch(() => {});
-  return computer.takeOver(key, userId);
+  // The agent has to stop at once, also if its browser hangs.
+  const taken = computer.takeOver(key, userId);
+  await showAskedPage(engine, key);
+  return taken;
 }
 
 /**

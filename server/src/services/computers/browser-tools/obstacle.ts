@@ -176,7 +176,7 @@ async function enterTab(
 }
 
 /**
- * Brings a page to which a job has asked a person to the front, if another job's is there. Call before the person takes
+ * Brings a page to which a job has asked a person to the front, if another job's is there. Call when the person takes
  * over the screen.
  */
 export async function showAskedPage(engine: BrowserEngine, key: string): Promise<void> {

@@ -101,7 +101,9 @@ test('a person who is asked to a page finds it in front, and it stays until its 
   store.endRun(asking.run.runId, 'done');
   const other = await inNewTab('b');
   expect(store.message(id)?.card).toMatchObject({ reason: expect.stringContaining('in einem anderen Tab') });
-  await takeOverScreen(engine, agent.id);
+  const takingOver = takeOverScreen(engine, agent.id);
+  expect(engine.computer?.info(agent.id).control).toBe('human');
+  await takingOver;
   expect(tabs).toEqual(['a', 'b']);
   await handBackScreen(engine, agent.id, '');
   tasks.setStatus(asking.id, 'blocked');

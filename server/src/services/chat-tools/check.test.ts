@@ -123,7 +123,7 @@ describe('a call that needs an approval', () => {
     expect(await waiting).toEqual({ behavior: 'deny', message: 'Lauf wurde gestoppt.' });
     expect(chat.card('approval').card.status).toBe('expired');
     expect(() => decide(chat, { decision: 'approve' })).toThrow(
-      expect.objectContaining({ status: 409, message: 'Freigabe wurde schon entschieden' }),
+      expect.objectContaining({ status: 409, message: 'Freigabe ist verfallen' }),
     );
     expect(chat.prompts).toEqual([]);
   });

@@ -152,6 +152,7 @@ function openApproval({ store }: Pick<Engine, 'store'>, messageId: string): Open
   const message = store.message(messageId);
   const card = message?.card;
   if (!message || card?.type !== 'approval') throw new HttpError(404, 'Keine Freigabe gefunden');
+  if (card.status === 'expired') throw new HttpError(409, 'Freigabe ist verfallen');
   if (card.status !== 'open') throw new HttpError(409, 'Freigabe wurde schon entschieden');
   const approval = store.approval(card.approvalId);
   if (!approval) throw new HttpError(404, 'Freigabe nicht gefunden');

@@ -21,6 +21,7 @@ export function answerQuestion(engine: CardEngine, messageId: string, answer: st
   const message = store.message(messageId);
   const card = message?.card;
   if (!message || card?.type !== 'question') throw new HttpError(404, 'Keine Rückfrage gefunden');
+  if (card.status === 'expired') throw new HttpError(409, 'Rückfrage ist verfallen');
   if (card.status !== 'open') throw new HttpError(409, 'Rückfrage wurde schon beantwortet');
   const text = answer.trim();
   if (!text) throw new HttpError(400, 'Leere Antwort');

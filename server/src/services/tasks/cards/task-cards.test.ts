@@ -54,14 +54,16 @@ test('the decision of an app request goes to all waiting calls, or else to an un
   expect(queued).toEqual(['Notion ist frei. Mach mit dem Auftrag weiter.']);
 });
 
-test('cancelling a task expires its card and ends the waiting call', async () => {
-  const { store, tasks, task } = agentWithTasks();
-  const { id, check, card } = task();
+test('cancelling a task expires its cards and ends the waiting call', async () => {
+  const { engine, store, tasks, task } = agentWithTasks();
+  const { id, check, card, post } = task();
   const result = check(SEND, MAIL);
   const { approvalId } = (await card()).card;
+  const asked = post(question(id));
   tasks.cancel(id);
   expect(await result).toEqual({ behavior: 'deny', message: 'Auftrag wurde abgebrochen. Beende den Lauf.' });
   expect(store.approval(approvalId)?.status).toBe('expired');
+  expect(() => answerQuestion(engine, asked.id, 'A')).toThrow('Rückfrage ist verfallen');
 });
 
 test.each(['done', 'cancelled'] as const)(

@@ -407,7 +407,9 @@ test('who has left the chat reads which decision did not arrive, and gets to its
   const notice = page.getByRole('listitem').filter({ hasText: 'Entscheide noch einmal.' });
   await notice.getByText('Mail an verpasst@example.com').waitFor();
   await notice.getByRole('button', { name: 'Zur Karte' }).click();
-  await button(page, 'Erlauben').waitFor();
+  await button(page, 'Erlauben').click();
+  // An open card would keep its agent busy, and later tests wait until all are at rest.
+  await page.getByText('Gut.', { exact: true }).first().waitFor();
 });
 
 test('an approval arrives on an overloaded line, where each answer takes some seconds', async () => {

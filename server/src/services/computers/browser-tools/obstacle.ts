@@ -14,6 +14,8 @@ const LOGIN_IN_PROGRESS =
   'Norvd meldet sich gerade an (Web-Login) — der Browser ist kurz gesperrt. Warte auf das Ergebnis von login und versuch es dann noch einmal.';
 const CHOOSE_TAB =
   'Diese Aktion lief nicht: Im Browser können Seiten offen sein, die ein anderer Auftrag oder Chat von dir noch braucht. Wechsle zuerst mit `browser_tabs` in deinen eigenen Tab: Hattest du schon eine Seite, such sie mit „list“ und hol sie mit „select“ nach vorn. Sonst öffne mit „new“ einen neuen Tab. Sieh dann mit einem Snapshot nach, wo du stehst. Die anderen Tabs lässt du, wie sie sind.';
+const TABS_CHANGED =
+  'Es wurde kein Tab gewechselt, weil gerade andere geschlossen wurden und die Nummern nicht mehr stimmen. Sieh mit „list“ nach und hol deinen Tab dann noch einmal mit „select“ nach vorn.';
 const CLOSE_OWN_TAB =
   'Im Browser ist die Seite eines anderen Auftrags oder Chats von dir offen, die noch gebraucht wird. Schließ nur deinen eigenen Tab: Ruf dafür `browser_tabs` mit „close“ und ohne index auf.';
 const OTHER_PAGE =
@@ -158,8 +160,8 @@ async function enterTab(
   step: 'new' | 'select' | 'open' | 'act',
 ): Promise<string | null> {
   const isChoosing = step === 'new' || step === 'select';
-  // The agent may be about to select one of these tabs. The browser would end with its last one.
-  const unused = step === 'select' ? [] : left.slice(left.length < count ? 0 : 1);
+  // The browser would end with its last tab.
+  const unused = left.slice(left.length < count ? 0 : 1);
   const changes = unused.map((other) => changeTab(engine, 'close', other));
   for (const other of left) other.tab = undefined;
   // If the agent then gets no tab or a wrong one, its next call finds this one in front.
@@ -167,11 +169,13 @@ async function enterTab(
 
   const isReturning = own !== undefined && last?.job !== use.job;
   const hasSeveral = isReturning && isOwnOpen && count - unused.length > 1;
-  const mustChoose = !isChoosing && (needed !== undefined || hasSeveral);
+  // The agent may have meant one of the closed tabs, and the numbers of the others have changed.
+  const mustChoose =
+    step === 'select' ? unused.length > 0 : !isChoosing && (needed !== undefined || hasSeveral);
   if (!mustChoose) noteUse(engine, use);
   if (isChoosing && last?.job !== use.job) tellOfOtherTab(engine, use.key, use.job);
   await Promise.all(changes);
-  if (mustChoose) return CHOOSE_TAB;
+  if (mustChoose) return isChoosing ? TABS_CHANGED : CHOOSE_TAB;
   return step === 'act' && isReturning && !isOwnOpen ? OTHER_PAGE : null;
 }
 

@@ -93,6 +93,22 @@ test('an approved click only runs in the tab of its task', async () => {
   }
 });
 
+test('an approved click does not send the form of a cancelled task', async () => {
+  const { task, tasks, tabs, later, use, inNewTab } = await withTabs();
+  const first = task();
+  expect(await use(first, OPEN)).toMatchObject(ALLOWED);
+  const cancelled = await inNewTab('b');
+  later();
+  await first.decideLate(...ORDER);
+  tasks.setStatus(cancelled.id, 'cancelled');
+  const select = browser('tabs', { action: 'select', index: 1 });
+  // The tabs look alike, and their numbers change when one is closed.
+  expect(await use(first, select)).toMatchObject({ message: expect.stringContaining('Nummern') });
+  expect(tabs).toEqual(['a']);
+  expect(await use(first, select)).toMatchObject(ALLOWED);
+  expect(await use(first, ORDER)).toMatchObject({ approved: true });
+});
+
 test('a person who is asked to a page finds it in front, and it stays until its task has looked at it', async () => {
   const { engine, store, agent, task, tasks, tabs, use, inNewTab } = await withTabs();
   const asking = task();

@@ -242,7 +242,7 @@ describe.runIf(hasContainers())('a task with a browser', () => {
     const openTab = browser('tabs', { action: 'new' });
     const order = ownToolStep('announce', { effect: 'money', title: 'Bestellen', wording: '49,90 €' });
     // The tabs have no fixed order, and a click on another task's page is refused.
-    const search = [0, 1].flatMap((index) => [browser('tabs', { action: 'select', index }), CLICK]);
+    const search = [0, 1, 2].flatMap((index) => [browser('tabs', { action: 'select', index }), CLICK]);
     const ordering = [browser('navigate', { url: form.url }), type('Anna'), order];
     // The first call of the next run only tells what was written in the chat meanwhile.
     const list = browser('tabs', { action: 'list' });

@@ -391,8 +391,10 @@ function expectNothingLostOrRepeated(
 
   const faults = {
     'stored twice': "SELECT text FROM messages WHERE author = 'human' GROUP BY text HAVING count(*) > 1",
+    // Told of a decision, the stand-in quotes its prompt. Several of them may name the same message that waits.
     'answered twice': `SELECT substr(text, instr(text, 'Antwort ')) AS mark FROM messages
-      WHERE author = 'agent' AND text GLOB '*Antwort [0-9]*.' GROUP BY mark HAVING count(*) > 1`,
+      WHERE author = 'agent' AND text GLOB '*Antwort [0-9]*.' AND text NOT GLOB '*Du schreibst „*'
+      GROUP BY mark HAVING count(*) > 1`,
     'promised twice': 'SELECT text FROM commitments GROUP BY text HAVING count(*) > 1',
     // A wake-up that a kill interrupts is repeated, and only one of them finishes.
     'not kept exactly once': `SELECT c.text FROM commitments c

@@ -144,6 +144,22 @@ test('a chat whose messages could not be loaded shows them later, also if the ev
   await page.getByRole('region', { name: 'Nachrichten' }).getByText('Fiete hat Wache.').waitFor();
 });
 
+test('people see what they write in a chat whose messages have not come yet', async () => {
+  const [cosima, corinna] = [await norvd.hire('Cosima'), await norvd.hire('Corinna')];
+  await ask(corinna.chat, 'Wer hat Urlaub?', 'Hauke hat Urlaub.');
+  const page = await openChat(cosima.chat);
+  const requests = new RegExp(`${corinna.chat.id}/messages`);
+  await page.route(requests, (route) => route.abort());
+  await page.getByRole('navigation', { name: 'Norvd' }).getByRole('link', { name: 'Corinna' }).click();
+  await title(page, 'Corinna').waitFor();
+  await page.locator('main textarea').fill('Bestell 40 Gläser');
+  await page.locator('main textarea').press('Enter');
+  const list = page.getByRole('region', { name: 'Nachrichten' });
+  await list.getByText('Bestell 40 Gläser').waitFor();
+  await page.unroute(requests);
+  await list.getByText('Hauke hat Urlaub.').waitFor();
+});
+
 test('a message that arrives while nobody looks stays unread until somebody looks, and is then read in every tab', async () => {
   const [dora, emil, ida] = [await norvd.hire('Dora'), await norvd.hire('Emil'), await norvd.hire('Ida')];
   const reading = await openChat(dora.chat);

@@ -55,7 +55,10 @@ export function ChatMessages({ view }: { view: OpenChat }) {
     [chat.id, setThread],
   );
 
-  if (!messages) return page.error === null ? <ChatSkeleton view={view} /> : <LoadError page={page} />;
+  // What people write before the first page has come must be seen, or they write it again.
+  if (!messages && !beginning) {
+    return page.error === null ? <ChatSkeleton view={view} /> : <LoadError page={page} />;
+  }
   if (loaded?.length === 0 && !beginning) {
     return (
       <div ref={focusableWhileScrolling} className="flex min-h-0 flex-1 overflow-auto">
@@ -72,7 +75,7 @@ export function ChatMessages({ view }: { view: OpenChat }) {
       <MessageScroller label="Nachrichten">
         <OlderMessages chatId={chat.id} />
         <MessageList
-          messages={messages}
+          messages={messages ?? emptyList}
           chat={chat}
           agent={agent}
           isNorv={chat.type === 'norv'}

@@ -21,6 +21,8 @@ export interface BrowserUse {
   at: number;
   /** The id of the job's tab; undefined until the next call shows which one is in front. */
   tab?: string;
+  /** Whether a person has had the screen since, and may have gone on in the tab. Then nobody closes it. */
+  wasWithPerson?: boolean;
 }
 
 /**

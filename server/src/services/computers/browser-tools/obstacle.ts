@@ -136,10 +136,13 @@ function tabsFor(engine: BrowserEngine, key: string, job: string | null, open: s
   const last = uses.at(-1);
   // A window that the page had opened has closed itself, and left the page in front.
   if (last?.tab && last.job !== job && open?.includes(last.tab) === false) last.tab = undefined;
+  const jobs = jobsWithTab(engine, key);
+  // A job has gone on in a returned tab whose own job is over.
+  const taken = uses.find((use) => use.wasWithPerson && use.tab === open?.[0] && !jobs.includes(use.job));
+  if (taken && last && last !== taken && last.tab === undefined) taken.tab = undefined;
   const tabs = noteFront(uses, open);
   const own = uses.find((use) => use.job === job);
   const others = uses.filter((use) => use !== own && use.tab !== undefined && tabs.includes(use.tab));
-  const jobs = jobsWithTab(engine, key);
   const isOwnOpen = own?.tab !== undefined && tabs.includes(own.tab);
   return {
     count: tabs.length,
@@ -148,7 +151,7 @@ function tabsFor(engine: BrowserEngine, key: string, job: string | null, open: s
     isOwnOpen,
     isOwnBehind: isOwnOpen && own?.tab !== tabs[0],
     needed: others.find((use) => jobs.includes(use.job)),
-    left: others.filter((use) => !jobs.includes(use.job)),
+    left: others.filter((use) => !use.wasWithPerson && !jobs.includes(use.job)),
   };
 }
 
@@ -156,7 +159,7 @@ function tabsFor(engine: BrowserEngine, key: string, job: string | null, open: s
 async function enterTab(
   engine: BrowserEngine,
   use: Omit<BrowserUse, 'at'>,
-  { count, last, own, isOwnOpen, needed, left }: Tabs,
+  { count, last, own, isOwnOpen, isOwnBehind, needed, left }: Tabs,
   step: 'new' | 'select' | 'open' | 'act',
 ): Promise<string | null> {
   const isChoosing = step === 'new' || step === 'select';
@@ -168,7 +171,7 @@ async function enterTab(
   if (isChoosing && needed) changes.push(changeTab(engine, 'activate', needed));
 
   const isReturning = own !== undefined && last?.job !== use.job;
-  const hasSeveral = isReturning && isOwnOpen && count - unused.length > 1;
+  const hasSeveral = (isReturning || isOwnBehind) && isOwnOpen && count - unused.length > 1;
   // The agent may have meant one of the closed tabs, and the numbers of the others have changed.
   const mustChoose =
     step === 'select' ? unused.length > 0 : !isChoosing && (needed !== undefined || hasSeveral);
@@ -208,13 +211,14 @@ export function storedBrowserUses(engine: Pick<Engine, 'store' | 'workKey'>): Br
   const setting = engine.store.readSetting(USES_SETTING);
   if (!setting) return usesBehindCards(engine);
   return listOf(parseJson(setting.value)).map((stored) => {
-    const { key, job, runId, at, tab } = fields(stored);
+    const { key, job, runId, at, tab, wasWithPerson } = fields(stored);
     return {
       key: textOf(key),
       job: textOf(job) || null,
       runId: textOf(runId) || null,
       at: Number(at),
       tab: textOf(tab) || undefined,
+      wasWithPerson: wasWithPerson === true,
     };
   });
 }
@@ -260,7 +264,8 @@ export function keepReturnedPages(
   const isOver = ({ runId }: BrowserUse) => !runId || engine.store.runStatus(runId) !== 'running';
   const returned = uses.filter((use) => use.job && jobs.includes(use.job) && isOver(use));
   for (const use of returned) Object.assign(use, { runId: null, at: engine.now().getTime() });
-  if (returned.length > 0) storeUses(engine);
+  for (const use of uses) use.wasWithPerson = true;
+  if (uses.length > 0) storeUses(engine);
 }
 
 /** The prompt that continues a job whose run no longer waited for the screen. */

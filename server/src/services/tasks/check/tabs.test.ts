@@ -137,6 +137,35 @@ test('a task goes on in its own tab when a person has left another one in front'
   expect(tabs).toEqual(['a', 'person']);
 });
 
+test('what a person has filled in and returned stays, whichever tab it is in', async () => {
+  const { engine, agent, task, tasks, tabs, use, inNewTab } = await withTabs();
+  const job = task();
+  expect(await use(job, OPEN)).toMatchObject(ALLOWED);
+  tasks.setStatus((await inNewTab('b')).id, 'done');
+  await takeOverScreen(engine, agent.id);
+  await handBackScreen(engine, agent.id, '');
+  const { runtime, daemonOptions, workspaceId, now, store } = engine;
+  const restarted = new Engine(store, runtime, daemonOptions, workspaceId, now);
+  engine.browserUses.splice(0, Infinity, ...restarted.browserUses);
+  const next = task();
+  expect(await use(next, browser('snapshot'))).toMatchObject(MUST_CHOOSE);
+  expect(tabs).toEqual(['b', 'a']);
+  expect(await use(next, browser('tabs', { action: 'select', index: 0 }))).toMatchObject(ALLOWED);
+  tabs.sort((tab) => (tab === 'b' ? -1 : 1));
+  expect(await use(next, browser('snapshot'))).toMatchObject(ALLOWED);
+  tasks.setStatus(job.id, 'done');
+  expect(await use(task(), OPEN)).toMatchObject(MUST_CHOOSE);
+});
+
+test("a job's next run has to choose its tab when a person has left another one in front", async () => {
+  const { engine, agent, task, tabs, use } = await withTabs();
+  const job = task();
+  const at = engine.now().getTime();
+  engine.browserUses.push({ key: agent.id, job: job.id, runId: 'run_over', at, tab: 'a' });
+  tabs.unshift('person');
+  expect(await use(job, OPEN)).toMatchObject(MUST_CHOOSE);
+});
+
 test("a page stays when its second window closes, and a chat's page also after the turn", async () => {
   const { engine, agent, chat, task, tabs, use } = await withTabs();
   const first = task();

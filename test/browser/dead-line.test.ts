@@ -8,7 +8,7 @@ import type { Commitment } from '@norv/shared/records/routine';
 import type { AppState } from '@norv/shared/records/state';
 import type { Task } from '@norv/shared/records/task';
 import type { Page } from 'playwright-core';
-import { expect, test } from 'vitest';
+import { expect, onTestFinished, test } from 'vitest';
 import { delegateStep, ownToolStep, toolStep } from '../fakes/steps.ts';
 import { holdRequest, recordRequests } from './support/held-requests.ts';
 import { type Line, startLine } from './support/line.ts';
@@ -57,6 +57,8 @@ async function hireWithTask(name: string, colleague: string) {
   const { agent } = await norvd.hire(name);
   const { chat } = await norvd.hire(colleague);
   const pause = norvd.pause();
+  // Later tests wait until all agents are at rest, also after a failure.
+  onTestFinished(pause.release);
   const order = `Lass ${name} anfangen`;
   norvd.answer(order, delegateStep(name, 'Hotel suchen', pause.step), '#say Gut.');
   await norvd.say(chat, order);

@@ -66,6 +66,22 @@ async function hireWithTask(name: string, colleague: string) {
   return { agent, chat, pause };
 }
 
+/** Approves the chat's card on a line that lets no decision through. `passHours` brings it back three hours later. */
+async function approveOffline(chat: Chat): Promise<{ page: Page; passHours: () => Promise<void> }> {
+  const page = await openPage('about:blank');
+  await page.clock.install();
+  await page.goto(`${norvd.url}/#/chats/${chat.id}`);
+  await page.route(/\/approve$/, (route) => route.abort());
+  await button(page, 'Erlauben').click();
+  await page.getByText('Deine Freigabe wird wiederholt').waitFor();
+  const passHours = async () => {
+    await page.clock.fastForward('03:00:00');
+    await page.unroute(/\/approve$/);
+    await page.clock.runFor(20_000);
+  };
+  return { page, passHours };
+}
+
 test.each(['held', 'lost'] as const)(
   'the last decision on a card counts when the line was %s',
   async (state) => {
@@ -377,15 +393,8 @@ test('an approval does not wait for the file of a message in another chat', asyn
 
 test('an approval that has waited for hours is asked again instead of sent', async () => {
   const chat = await askForMail('Frieda', 'spaet@example.com');
-  const page = await openPage('about:blank');
-  await page.clock.install();
-  await page.goto(`${norvd.url}/#/chats/${chat.id}`);
-  await page.route(/\/approve$/, (route) => route.abort());
-  await button(page, 'Erlauben').click();
-  await page.getByText('Deine Freigabe wird wiederholt').waitFor();
-  await page.clock.fastForward('03:00:00');
-  await page.unroute(/\/approve$/);
-  await page.clock.runFor(20_000);
+  const { page, passHours } = await approveOffline(chat);
+  await passHours();
   await page.getByRole('alert').getByText('Entscheide noch einmal.').waitFor();
   expect((await norvd.openCard(chat)).card).toMatchObject({ status: 'open' });
   await button(page, 'Erlauben').click();
@@ -395,17 +404,10 @@ test('an approval that has waited for hours is asked again instead of sent', asy
 test('who has left the chat reads which decision did not arrive, and gets to its card', async () => {
   const chat = await askForMail('Fenja', 'verpasst@example.com');
   const { chat: other } = await norvd.hire('Falko');
-  const page = await openPage('about:blank');
-  await page.clock.install();
-  await page.goto(`${norvd.url}/#/chats/${chat.id}`);
-  await page.route(/\/approve$/, (route) => route.abort());
-  await button(page, 'Erlauben').click();
-  await page.getByText('Deine Freigabe wird wiederholt').waitFor();
+  const { page, passHours } = await approveOffline(chat);
   await page.goto(`${norvd.url}/#/chats/${other.id}`);
   await button(page, 'Erlauben').waitFor({ state: 'detached' });
-  await page.clock.fastForward('03:00:00');
-  await page.unroute(/\/approve$/);
-  await page.clock.runFor(20_000);
+  await passHours();
   const notice = page.getByRole('listitem').filter({ hasText: 'Entscheide noch einmal.' });
   await notice.getByText('Mail an verpasst@example.com').waitFor();
   await notice.getByRole('button', { name: 'Zur Karte' }).click();

@@ -55,7 +55,8 @@ export function ChatMessages({ view }: { view: OpenChat }) {
     [chat.id, setThread],
   );
 
-  // What people write before the first page has come must be seen, or they write it again.
+  // The list also appears while the chat's earlier messages still load, if the person has just written one. Without seeing
+  // it there, they would write it again.
   if (!messages && !beginning) {
     return page.error === null ? <ChatSkeleton view={view} /> : <LoadError page={page} />;
   }

@@ -55,8 +55,8 @@ export function ChatMessages({ view }: { view: OpenChat }) {
     [chat.id, setThread],
   );
 
-  // The list also appears while the chat's earlier messages still load, if the person has just written one. Without seeing
-  // it there, they would write it again.
+  // The list also appears before the chat's earlier messages have loaded, while something that the person has written waits
+  // for the connection. Without seeing it there, they would write it again.
   if (!messages && !beginning) {
     return page.error === null ? <ChatSkeleton view={view} /> : <LoadError page={page} />;
   }

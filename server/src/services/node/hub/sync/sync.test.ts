@@ -98,7 +98,8 @@ test('a clone from the hub keeps the commits that an agent adds on the node unti
     git(clone, 'add', name);
     git(clone, 'commit', '-qm', name);
     seconds += 10;
-    utimesSync(join(clone, '.git/refs/heads/main'), seconds, seconds);
+    // Files that have the same size and were written in the same second count as the same.
+    for (const name of ['refs/heads/main', 'index']) utimesSync(join(clone, '.git', name), seconds, seconds);
   };
   const history = (clone: string) => git(clone, 'log', '--format=%s').trim().split('\n');
   git(folder, 'init', '-q', '--bare', '-b', 'main', origin);

@@ -200,6 +200,8 @@ class NodeProcess implements RunningNode {
   /** Removes what only served the hub's files: the agents' containers, which could use them, and empty folders. */
   async #ended(mirror: string, docker: NodeDocker): Promise<void> {
     this.#isPairingEnded = true;
+    // A welcome message that still waits for docker would create the mirror folder again.
+    await this.#services.hubFolder.stop();
     const isStopped = () => this.#stopping !== null;
     await removeMirrorContainers({ docker, mirror, log: this.#log, isStopped });
     await removeEmptyFolders(mirror);

@@ -1,6 +1,7 @@
-import { mkdirSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
+import { CLOSE_ENDED } from '../messages.ts';
 import { testHub, testMachine } from './testing.ts';
 
 const DATA = '/srv/hub';
@@ -73,4 +74,20 @@ test('the hub can use no folders while docker is down, and gets them after docke
   machine.docker.set('down', false);
   await expect.poll(() => node.connected).toBe(true);
   await expect.poll(() => connection.hello.docker).toBe(true);
+});
+
+test('a pairing that ends while docker answers the welcome message leaves no folder', async () => {
+  const hub = await testHub();
+  const { docker, folder, mirror, start } = testMachine();
+  // Only the first list of containers, which the welcome message needs, takes long.
+  const slow = `[ "$1" = ps ] && mkdir '${join(folder, 'asked')}' 2>/dev/null && sleep 1`;
+  writeFileSync(docker.bin, readFileSync(docker.bin, 'utf8').replace('exec', `${slow}\nexec`));
+  const accepted = hub.accept(DATA);
+  const onEnded = vi.fn();
+  await start(hub.url, { onEnded });
+  (await accepted).close(CLOSE_ENDED);
+  await expect.poll(() => onEnded.mock.calls.length).toBe(1);
+  // The welcome message and the end each look for old containers, and then for volumes.
+  await expect.poll(() => docker.calls().filter((call) => call.startsWith('volume ls')).length).toBe(2);
+  expect(existsSync(mirror)).toBe(false);
 });

@@ -18,7 +18,7 @@ import { chmodSync, existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, wr
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
-import { afterAll } from 'vitest';
+import { afterAll, onTestFinished } from 'vitest';
 import { deploymentProgramsFetched } from '../../tools/deployment-programs.mjs';
 import { isolatedEnv } from '../daemon/environment.ts';
 import { type Answer, CALLS, loggedCalls, OUTSIDE_PROGRAM, writeAnswers } from '../fakes/outside-program.ts';
@@ -107,7 +107,10 @@ export interface Box {
     url: string,
     options?: { method?: string; headers?: Record<string, string>; body?: string },
   ): Promise<Reply>;
-  /** Starts the daemon as a service would, without models, containers or a relay, and waits until it answers. */
+  /**
+   * Starts the daemon as a service would, without models, containers or a relay, and waits until it answers. It ends with
+   * the test at the latest, so that a failed one does not leave it to the next.
+   */
   startDaemon(env?: Record<string, string>): Promise<RunningDaemon>;
   /** The path under which this process reaches a file of the box. */
   path(file: string): string;
@@ -238,6 +241,15 @@ function boxOf(home: string, pid: string): Box {
     async startDaemon(env = {}) {
       const tool = [process.execPath, join(TOOL_FOLDER, 'norvd.cjs'), 'run'];
       const child = start(tool, { env: { ...QUIET, ...env } });
+      const stop = async () => {
+        if (child.exitCode !== null) return;
+        const closed = once(child, 'close');
+        const daemon = childOf(child.pid);
+        // A daemon that has just ended by itself has no id any more, and 0 would be this process's own group.
+        if (daemon > 0) process.kill(daemon, 'SIGINT');
+        await closed;
+      };
+      onTestFinished(stop);
       let log = '';
       for (const stream of [child.stdout, child.stderr]) {
         stream?.on('data', (text) => {
@@ -248,13 +260,7 @@ function boxOf(home: string, pid: string): Box {
         if (child.exitCode !== null) throw new Error(log);
         return log.includes('läuft auf');
       });
-      return {
-        async stop() {
-          const closed = once(child, 'close');
-          process.kill(childOf(child.pid), 'SIGINT');
-          await closed;
-        },
-      };
+      return { stop };
     },
     path,
     norvd: (args, options) => run([process.execPath, join(TOOL_FOLDER, 'norvd.cjs'), ...args], options),

@@ -4,7 +4,7 @@ import { existsSync, mkdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { PairingCode } from '@norv/shared/records/pairing';
 import { VERSION } from '@norv/shared/version';
-import { beforeAll, describe, expect, test } from 'vitest';
+import { beforeEach, describe, expect, test } from 'vitest';
 import { DEPLOYMENT_PROGRAMS } from '../../tools/deployment-programs.mjs';
 import { CLOSED_HOST, isolatedEnv } from '../daemon/environment.ts';
 import { COMMAND_LINE_TOOL } from '../daemon/start.ts';
@@ -18,7 +18,7 @@ const RULE = 'allow in on docker0 to any port 4318 proto tcp';
 
 describe.runIf(canBox())('this machine as a node', () => {
   let box: Box;
-  beforeAll(async () => {
+  beforeEach(async () => {
     box = await openBox();
     box.write('/opt/norv/norv.env', 'NORV_MODE=server\nNORV_HOST=172.17.0.1\nCOMPOSE_PROFILES=web\n');
     box.write(`${box.home}/Code/app/README.md`, 'x');

@@ -143,6 +143,8 @@ test.each([390, 1280])('at a width of %i px a visitor can read that nothing was 
   await page.frameLocator('iframe').getByRole('button', { name: 'Speichern' }).click();
   const message = page.frameLocator('iframe').getByText('Nur lesen — geteilter Link');
   await message.waitFor();
+  // Many pages don't show the message, and only empty their form.
+  await page.getByText(/^Nur lesen · .*Deine Eingabe wurde nicht gespeichert$/).waitFor();
   const [frame, badge, text] = await Promise.all([
     page.locator('iframe').boundingBox(),
     page.getByRole('status').boundingBox(),

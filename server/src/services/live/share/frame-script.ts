@@ -41,6 +41,8 @@ export function frameScript({ dataPath, version, pollMs }: FrameSettings): void 
   let touched = 0;
   /** Whether there is a newer version than the shown one. */
   let isOld = false;
+  /** Whether the visitor has tried to save something. Many pages look afterwards as if that had worked. */
+  let isRefused = false;
 
   function post(message: { type: string; [field: string]: unknown }): void {
     // A sandboxed page has no origin that could be given as the target.
@@ -60,7 +62,7 @@ export function frameScript({ dataPath, version, pollMs }: FrameSettings): void 
   function showStamp(): void {
     const format = { day: '2-digit', month: '2-digit', hour: '2-digit', minute: '2-digit' } as const;
     const stamp = newest && ` · Stand ${new Date(newest).toLocaleString('de-DE', format)}`;
-    show(`Nur lesen${stamp}`, false);
+    show(`Nur lesen${stamp}${isRefused ? ' · Deine Eingabe wurde nicht gespeichert' : ''}`, isRefused);
   }
 
   function end(): void {
@@ -162,6 +164,10 @@ export function frameScript({ dataPath, version, pollMs }: FrameSettings): void 
     if (data.type === 'touched') touched = Date.now();
     if (typeof data.reqId === 'number') {
       post({ type: 'result', reqId: data.reqId, ok: false, error: 'Nur lesen — geteilter Link' });
+      // Some pages also save by themselves, and the visitor loses nothing then.
+      if (!navigator.userActivation?.isActive) return;
+      isRefused = true;
+      showStamp();
     }
   });
   document.querySelector('#newer button')?.addEventListener('click', reload);

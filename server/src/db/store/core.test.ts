@@ -89,6 +89,20 @@ describe('start-up', () => {
     expect(store.agent(blocked.id)?.status).toBe('blocked');
     expect(store.agent(waiting.agent.id)?.status).toBe('waiting');
   });
+
+  test.each([
+    ['complete while its card is open', 'open', 'done'],
+    ['cut off if the agent went on after the decision', 'approved', 'cancelled'],
+  ])('an answer is %s', (_case, cardStatus, status) => {
+    const store = testStore();
+    const { agent, chat } = testAgent(store);
+    const said = { author: 'agent', agentId: agent.id } as const;
+    const answer = putMessage(store, chat.id, { ...said, text: 'Ich schreibe Huber.' });
+    store.db.exec("UPDATE messages SET status = 'streaming'");
+    putMessage(store, chat.id, { ...said, card: { type: 'approval', status: cardStatus } });
+    store.recoverAfterRestart();
+    expect(store.message(answer)?.status).toBe(status);
+  });
 });
 
 describe('signatures', () => {

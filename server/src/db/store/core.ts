@@ -10,6 +10,7 @@ import { berlin, berlinDay, berlinTimestamp } from '#base/time/berlin-time.ts';
 import type { Lookup } from '../lookup-cache.ts';
 import { statement, valueStatement } from '../statements.ts';
 import { afterCommit, type NotPromise, tx } from '../tx.ts';
+import { CARD_IS_OPEN, cardField } from './card-sql.ts';
 import type { Store } from './index.ts';
 
 /** A new record id: the prefix and 60 random bits. */
@@ -213,9 +214,16 @@ export const core = {
         `UPDATE routine_runs SET status = 'error', reason = ?, ended = ?, incidental = 1
          WHERE status = 'running' AND routine_id IN (SELECT id FROM routines WHERE status <> 'active')`,
       ).run(RESTARTED, time);
+      // An answer that waits for a card of its own is complete, as after a wait that has timed out: the decision starts
+      // the next turn.
       const cutOff = valueStatement<string>(
         this.db,
-        "UPDATE messages SET status = 'cancelled' WHERE status = 'streaming' RETURNING id",
+        `UPDATE messages AS answer SET status = CASE WHEN EXISTS (
+           SELECT 1 FROM messages
+           WHERE chat_id = answer.chat_id AND created >= answer.created AND agent_id = answer.agent_id
+             AND task_id IS NULL AND ${CARD_IS_OPEN} AND ${cardField('type')} IN ('approval', 'takeover')
+         ) THEN 'done' ELSE 'cancelled' END
+         WHERE status = 'streaming' RETURNING id`,
       ).all();
       const earlier = listOf(parseJson(this.readSetting(CUT_OFF_KEY)?.value));
       if (cutOff.length > 0) this.writeSetting(CUT_OFF_KEY, JSON.stringify([...earlier, ...cutOff]));

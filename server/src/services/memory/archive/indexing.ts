@@ -58,7 +58,7 @@ export function indexCutOff(engine: MemoryEngine, memory: Memory, archive: Archi
   store.transaction(() => {
     for (const id of cutOff) {
       const answer = store.message(id);
-      const chat = answer?.agentId && answer.status === 'cancelled' ? store.chat(answer.chatId) : null;
+      const chat = answer?.agentId && answer.status !== 'streaming' ? store.chat(answer.chatId) : null;
       if (!chat || !answer) continue;
       const isWaiting = store.waitingTurns({ chatId: chat.id }).some(({ answerId }) => answerId === id);
       if (isWaiting && !answer.text) continue;

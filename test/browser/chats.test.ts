@@ -149,15 +149,23 @@ test('people see what they write in a chat whose messages have not come yet', as
   await ask(corinna.chat, 'Wer hat Urlaub?', 'Hauke hat Urlaub.');
   const page = await openChat(cosima.chat);
   const requests = new RegExp(`${corinna.chat.id}/messages`);
-  await page.route(requests, (route) => route.abort());
+  let arrives = false;
+  await page.route(requests, (route) =>
+    arrives && route.request().method() === 'POST' ? route.continue() : route.abort(),
+  );
   await page.getByRole('navigation', { name: 'Norvd' }).getByRole('link', { name: 'Corinna' }).click();
   await title(page, 'Corinna').waitFor();
   await page.locator('main textarea').fill('Bestell 40 Gläser');
   await page.locator('main textarea').press('Enter');
   const list = page.getByRole('region', { name: 'Nachrichten' });
-  await list.getByText('Bestell 40 Gläser').waitFor();
+  const written = list.getByText('Bestell 40 Gläser', { exact: true });
+  await written.waitFor();
+  arrives = true;
+  await list.getByText(/^Du schreibst „Bestell 40 Gläser“/).waitFor();
+  expect(await written.count()).toBe(1);
   await page.unroute(requests);
   await list.getByText('Hauke hat Urlaub.').waitFor();
+  expect(await written.count()).toBe(1);
 });
 
 test('a message that arrives while nobody looks stays unread until somebody looks, and is then read in every tab', async () => {

@@ -3,7 +3,8 @@ import type { WishMark } from '@norv/shared/wishes';
 import { aborted } from '../../client/aborted.ts';
 import { api } from '../../client/api/index.ts';
 import { dispatchServerEvent, onServerEvent } from '../../client/events/dispatch.ts';
-import { getAppState, subscribeAppState } from '../../client/store.ts';
+import { selectChat } from '../../client/selectors.ts';
+import { emptyList, getAppState, setAppState, subscribeAppState } from '../../client/store.ts';
 import { cardsBeingDecided } from '../../client/wishes/index.ts';
 import { type Repeated, untilAnswered } from '../../client/wishes/repeat.ts';
 
@@ -96,8 +97,17 @@ async function send(message: Message, wish: WishMark, signal: AbortSignal): Prom
   return api.send(chatId, { text, attachments: ids, threadId, messageId, deciding, wish }, signal);
 }
 
-/** Shows a stored message also while the event socket is interrupted. */
+/** Shows a stored message also while the event socket is interrupted, or before the chat's messages have loaded. */
 function addToList(message: Message): void {
-  const list = getAppState().messages[message.chatId];
+  const { chatId } = message;
+  const state = getAppState();
+  // In a round, the loaded messages also tell which answers in threads are unread, so they only come together.
+  if (!state.messages[chatId] && selectChat(state, chatId)?.type !== 'group') {
+    setAppState({
+      messages: { ...state.messages, [chatId]: emptyList },
+      hasOlder: { ...state.hasOlder, [chatId]: true },
+    });
+  }
+  const list = getAppState().messages[chatId];
   if (!list?.some(({ id }) => id === message.id)) dispatchServerEvent({ type: 'message.new', message });
 }

@@ -3,6 +3,7 @@ import { type FakePage, openFakePage } from '../../../test/fakes/daemon/page.ts'
 import { api } from './api/index.ts';
 import { askDaemon } from './dead-connections.ts';
 import { RequestError } from './http.ts';
+import { isMissingAnswer } from './wishes/repeat.ts';
 
 // The answers are made by hand, because no daemon gives most of them: they come from proxies and broken connections.
 
@@ -45,6 +46,12 @@ test('a sign-in page between browser and daemon does not count as the daemon', a
   await expect(askDaemon(AbortSignal.timeout(1000))).rejects.toThrow('Keine Antwort von norvd');
   answer.mockResolvedValueOnce(Response.json({ version: '1.0.0' }));
   await expect(askDaemon(AbortSignal.timeout(1000))).resolves.toBeUndefined();
+  for (const status of [403, 404, 511]) {
+    answer.mockResolvedValueOnce(new Response('<h1>WLAN im Hotel</h1>', { status }));
+    await expect(api.people().catch(isMissingAnswer)).resolves.toBe(true);
+  }
+  answer.mockResolvedValueOnce(Response.json({ error: 'Diesen Chat gibt es nicht mehr.' }, { status: 404 }));
+  await expect(api.people().catch(isMissingAnswer)).resolves.toBe(false);
 });
 
 test('queries leave out values that are not set', async () => {

@@ -40,7 +40,7 @@ export async function apiRequest<T>(
   if (method !== 'GET') changeEvents.dispatchEvent(new Event('changed'));
   // This browser is no longer paired. After the reload, the page shows the pairing screen.
   if (response.status === 401 && field(answer, 'pair')) location.reload();
-  if (!response.ok) throw new RequestError(refusal(response, answer), response.status, field(answer, 'now'));
+  if (!response.ok) throw refusal(response, answer);
   return answer as T;
 }
 
@@ -82,7 +82,7 @@ export async function upload<T>(path: string, file: Blob, options: UploadOptions
   if (options.durationMs) headers['x-duration-ms'] = String(Math.round(options.durationMs));
   const signal = options.signal ?? null;
   const { response, answer } = await ask(path, { method: 'POST', headers, body: file, signal });
-  if (!response.ok) throw new RequestError(refusal(response, answer), response.status);
+  if (!response.ok) throw refusal(response, answer);
   return withData(answer as T);
 }
 
@@ -128,9 +128,13 @@ async function readJson(response: Response): Promise<unknown> {
   }
 }
 
-function refusal(response: Response, answer: unknown): string {
-  const error = field(answer, 'error');
-  return error === undefined || error === null ? `HTTP ${response.status}` : String(error);
+/** The statuses of sign-in pages, for example of a WLAN. When the daemon refuses with one of them, it gives a reason. */
+const SIGN_IN_STATUS = [403, 404, 511];
+
+function refusal({ status }: Response, answer: unknown): Error {
+  const reason = field(answer, 'error') ?? null;
+  if (reason === null && SIGN_IN_STATUS.includes(status)) return new Error(NO_ANSWER);
+  return new RequestError(reason === null ? `HTTP ${status}` : String(reason), status, field(answer, 'now'));
 }
 
 function field(answer: unknown, name: string): unknown {

@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import {
   type ActionInput,
   editedInput,
@@ -165,6 +165,21 @@ test.each([
 
 test.each(['31.02.2031, 09:00', '17.01.31', 'morgen', '17.01.31, 25:00'])('"%s" is no time', (text) => {
   expect(typed('start', '2031-01-17T10:00', text)).toBeInstanceOf(Error);
+});
+
+test.each([
+  ['2026-11-17', '19.11.', '2026-11-19'],
+  ['2026-11-17', 'Do., 19. November', '2026-11-19'],
+  ['2026-11-17T10:00', '19.11. um 14 Uhr', '2026-11-19T14:00'],
+  ['2027-01-12', '19.12.', '2026-12-19'],
+  // The day before has passed.
+  ['2027-02-10', '19.10.', '2027-10-19'],
+  // An invoice of last month.
+  ['2026-10-20', '19.10.', '2026-10-19'],
+])('the date %s that is changed to "%s" without a year becomes %s', (original, text, value) => {
+  vi.useFakeTimers({ toFake: ['Date'], now: new Date('2026-11-02T12:00:00Z') });
+  onTestFinished(() => void vi.useRealTimers());
+  expect(typed('date', original, text)).toBe(value);
 });
 
 test('a day in a list is changed as the field shows it, or as people write it', () => {

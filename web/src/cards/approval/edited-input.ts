@@ -278,7 +278,7 @@ function readField(name: string, original: unknown, text: string, unit: string |
       if (isClock(original)) return { value: clockLike(original, text) };
       // A time that the agent has sent in words, such as "9:30 Uhr", also stays in the person's words.
       if (!isoMoment(String(original))) return { value: text };
-      const read = kind === 'time' ? readTime(String(original), text) : readDay(text);
+      const read = kind === 'time' ? readTime(String(original), text) : readDay(String(original), text);
       if ('problem' in read) return read;
       // People often change only the date, and leave the old weekday before it. Any other weekday has to fit.
       const [before = '', now = ''] = [original, read.value].map((value) => fieldText(name, value));
@@ -403,8 +403,8 @@ function weekdayIn(text: string): string | undefined {
   return /(?:^|\s)(mo|di|mi|do|fr|sa|so)/i.exec(text)?.[1]?.toLowerCase();
 }
 
-function readDay(text: string): Read {
-  const day = dayOf(text.trim());
+function readDay(original: string, text: string): Read {
+  const day = dayOf(original, text.trim());
   return day && isoMoment(day) ? { value: day } : { problem: 'Schreib den Tag so: „17.01.2031“.' };
 }
 
@@ -413,9 +413,10 @@ const TIME_PROBLEM = 'Schreib Tag und Uhrzeit so: „17.01.2031, 09:00“.';
 /** Reads a time in Berlin, and writes it like the original: with or without seconds, a zone and its colon. */
 function readTime(original: string, text: string): Read {
   const [, dayText = '', hour = '', minute = '00'] =
-    /^(.*?\d)(?:,\s*|\s+)(?:um\s+)?(\d{1,2})(?:(?:[:.]|\s*Uhr\s+)(\d\d))?(?:\s*Uhr)?$/i.exec(text.trim()) ??
-    [];
-  const day = dayOf(dayText);
+    /^(.*?[\d.])(?:,\s*|\s+)(?:um\s+)?(\d{1,2})(?:(?:[:.]|\s*Uhr\s+)(\d\d))?(?:\s*Uhr)?$/i.exec(
+      text.trim(),
+    ) ?? [];
+  const day = dayOf(original, dayText);
   const wall = `${day}T${hour.padStart(2, '0')}:${minute}`;
   const moment = day ? parseIsoTime(wall) : null;
   if (!moment) return { problem: TIME_PROBLEM };
@@ -444,15 +445,29 @@ function offsetText(moment: Date, hasColon: boolean): string {
 
 const MONTHS = ['jan', 'feb', 'mär', 'apr', 'mai', 'jun', 'jul', 'aug', 'sep', 'okt', 'nov', 'dez'];
 
-/** "Fr., 17.01.31" and "17. Januar 2031" as "2031-01-17". Leaves out the weekday. Null for any other text. */
-function dayOf(text: string): string | null {
+/**
+ * "Fr., 17.01.31" and "17. Januar 2031" as "2031-01-17". Leaves out the weekday. Without a year, it is the day nearest to
+ * the original one, and not in the past unless that is. Null for any other text.
+ */
+function dayOf(original: string, text: string): string | null {
   // The field of a list shows days as the app writes them.
   if (/^\d{4}-\d\d-\d\d$/.test(text)) return text;
-  const [, day = '', numeric, name = '', year = ''] =
-    /^(?:[a-zäöü]+\.?,?\s+){0,2}(\d{1,2})\.\s?(?:(\d{1,2})\.|([a-zäöü]{3,9})\.?)\s?(\d{4}|\d\d)$/i.exec(
+  const [, day = '', numeric, name = '', year] =
+    /^(?:[a-zäöü]+\.?,?\s+){0,2}(\d{1,2})\.\s?(?:(\d{1,2})\.|([a-zäöü]{3,9})\.?)\s?(\d{4}|\d\d)?$/i.exec(
       text,
     ) ?? [];
   const month = numeric ?? String(MONTHS.indexOf(name.slice(0, 3).toLowerCase().replace('mae', 'mär')) + 1);
   if (day === '' || month === '0') return null;
-  return `${year.padStart(4, '20')}-${month.padStart(2, '0')}-${day.padStart(2, '0')}`;
+  const inYear = (number: number | string) =>
+    `${String(number).padStart(4, '20')}-${month.padStart(2, '0')}-${day.padStart(2, '0')}`;
+  if (year) return inYear(year);
+
+  const before = berlin(isoMoment(original) ?? Date.now());
+  const today = berlin(Date.now()).date;
+  const distance = (date: string) => Math.abs(Date.parse(date) - Date.parse(before.date));
+  const [nearest = null] = [before.year - 1, before.year, before.year + 1]
+    .map(inYear)
+    .filter((date) => isoMoment(date) && (date >= today || before.date < today))
+    .sort((one, other) => distance(one) - distance(other));
+  return nearest;
 }

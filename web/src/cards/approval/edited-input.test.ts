@@ -260,6 +260,7 @@ test.each<[input: ActionInput, typed: Record<string, string>, unchanged: string]
 test.each<[subject: string, body: string, edit: Record<string, string>, unchanged: string]>([
   ['Probe heute, 17 Uhr', 'Am 9. Mai um 17 Uhr', { body: 'Am 9. Mai um 18 Uhr' }, 'Betreff 17 Uhr'],
   ['2. Oktober', 'Ist der 2. Oktober frei?', { subject: '3. Oktober' }, 'Text 2. Oktober'],
+  ['Besuch am Montag', 'Passt Montag?', { body: 'Passt Dienstag?' }, 'Betreff Montag'],
   ['Probe am 9. Mai', 'Um 17 Uhr, für 480 €', { body: 'Um 18 Uhr, für 480 €' }, ''],
   ['Über 480 €', 'Für 480 €', { subject: 'Über 580 €', body: 'Für 580 €' }, ''],
 ])('of the mail "%s: %s", edited as %j, "%s" contradicts the change', (subject, body, edit, unchanged) => {

@@ -214,9 +214,9 @@ function withoutCommonRows(input: ActionInput, other: ActionInput): ActionInput 
   return Object.fromEntries(entries);
 }
 
-/** The sums, days and times in a text, such as "1.250,00 €", "3. Mai" and "9 Uhr". */
+/** The sums, days and times in a text, such as "1.250,00 €", "3. Mai", "Montag" and "9 Uhr". */
 const IN_TEXT =
-  /\d[\d.]{0,12},\d\d(?:\s?€)?|\d[\d.]{0,12}\s?(?:€|(?:EUR|Euro)\b)|\d\d?\.\s?(?:\d\d?\.(?:\d{2,4})?|(?:Jan|Feb|Mär|Apr|Mai|Jun|Jul|Aug|Sep|Okt|Nov|Dez)\p{L}*)|\d\d?(?::\d\d|\s?Uhr)/gu;
+  /(?:Mon|Diens|Donners|Frei|Sams|Sonn)tag|Mittwoch|\d[\d.]{0,12},\d\d(?:\s?€)?|\d[\d.]{0,12}\s?(?:€|(?:EUR|Euro)\b)|\d\d?\.\s?(?:\d\d?\.(?:\d{2,4})?|(?:Jan|Feb|Mär|Apr|Mai|Jun|Jul|Aug|Sep|Okt|Nov|Dez)\p{L}*)|\d\d?(?::\d\d|\s?Uhr)/gu;
 
 /**
  * The numbers, days and times with the labels of their fields, also those in words such as "3 Nächte" and in longer

@@ -5,6 +5,7 @@
 
 import { BROWSER_PREFIX } from '#runtime/browser-mcp.ts';
 import { displayText, fieldsOf } from '#services/approval/policy/text.ts';
+import { isLook } from '#services/computers/browser-tools/needed-page.ts';
 
 const PROGRAMS = [
   'curl',
@@ -37,15 +38,6 @@ const PROGRAMS = [
 
 const NETWORK_COMMAND = new RegExp(`\\b(?:${PROGRAMS.join('|')})\\b|\\bfetch\\(|https?://|/dev/tcp`, 'i');
 
-/** Browser tools that only read the open page. */
-const BROWSER_LOOK: ReadonlySet<string> = new Set([
-  'browser_snapshot',
-  'browser_take_screenshot',
-  'browser_wait_for',
-  'browser_console_messages',
-  'browser_network_requests',
-]);
-
 /** Whether a call fetches something from the network. */
 export function fetchesWeb(tool: string, input: unknown): boolean {
   if (tool === 'Bash') return NETWORK_COMMAND.test(displayText(fieldsOf(input).command));
@@ -55,7 +47,7 @@ export function fetchesWeb(tool: string, input: unknown): boolean {
 /** Whether a call could send data out. The daemon's own tools never count. */
 export function sendsOut(tool: string, input: unknown): boolean {
   if (tool === `${BROWSER_PREFIX}browser_tabs`) return (fieldsOf(input).url ?? '') !== '';
-  if (tool.startsWith(BROWSER_PREFIX)) return !BROWSER_LOOK.has(tool.slice(BROWSER_PREFIX.length));
+  if (tool.startsWith(BROWSER_PREFIX)) return !isLook(tool);
   if (tool.startsWith('mcp__')) return !tool.startsWith('mcp__norv__');
   return fetchesWeb(tool, input);
 }

@@ -11,7 +11,7 @@ import { promptsForRun } from '#services/tasks/prompts.ts';
 /** How long a computer stays awake for its open pages, so that one from the afternoon is still there in the morning. */
 const AWAKE_MS = 24 * 3_600_000;
 
-/** The last use of a computer's browser by a job, which is a task or a chat. */
+/** The last use of a browser tab by a job, which is a task or a chat. If several have used a tab, the latest has it. */
 export interface BrowserUse {
   /** The computer key. */
   key: string;
@@ -19,9 +19,9 @@ export interface BrowserUse {
   /** Null if a person has returned the page to the job, which has not used it since. */
   runId: string | null;
   at: number;
-  /** The id of the job's tab; undefined until the next call shows which one is in front. */
+  /** The tab's id; undefined until the next call shows which one is in front. */
   tab?: string;
-  /** Whether a person has had the screen since, and may have gone on in the tab. Then nobody closes it. */
+  /** Whether a person has had the screen since, and may have gone on in the tab. */
   wasWithPerson?: boolean;
 }
 
@@ -49,18 +49,22 @@ export function jobsWithPage(
 }
 
 /**
- * The jobs whose open tabs others have to leave alone. A chat has no end: the next message may send the form that the
- * agent has shown. No computer stays awake for that alone.
+ * Tells who needs the open tab of a use, which others then leave alone: the job that has it, or only a person who may have
+ * filled in something there. Such a tab may change hands. No computer stays awake for that alone.
  */
-export function jobsWithTab(
+export function whoNeedsTab(
   engine: Pick<Engine, 'browserUses' | 'now' | 'store' | 'workKey'>,
   key: string,
-): (string | null)[] {
+): (use: BrowserUse) => 'job' | 'person' | null {
   const since = engine.now().getTime() - AWAKE_MS;
-  const chats = engine.browserUses.filter(
-    (use) => use.key === key && use.at > since && use.job !== null && engine.store.chat(use.job),
-  );
-  return [...jobsWithPage(engine, key), ...chats.map(({ job }) => job)];
+  const jobs = jobsWithPage(engine, key);
+  return ({ job, at, wasWithPerson }) => {
+    if (jobs.includes(job)) return 'job';
+    if (at <= since) return null;
+    // A chat has no end: the next message may send the form that the agent has shown.
+    if (job !== null && engine.store.chat(job)) return 'job';
+    return wasWithPerson ? 'person' : null;
+  };
 }
 
 /** Whether a job works or waits, has not looked at a page since its return, or has yet to read a person's decision. */
@@ -87,4 +91,18 @@ export function isActionOnPage(card: Card | null | undefined): boolean {
 /** Whether a call acts on the page that is open. */
 export function needsPage(tool: string): boolean {
   return tool.startsWith(BROWSER_PREFIX) && !tool.endsWith('browser_navigate');
+}
+
+/** Browser tools that only read the open page. */
+const LOOKS: readonly string[] = [
+  'browser_snapshot',
+  'browser_take_screenshot',
+  'browser_wait_for',
+  'browser_console_messages',
+  'browser_network_requests',
+];
+
+/** Whether a call of the browser's tool server only reads the open page. */
+export function isLook(tool: string): boolean {
+  return LOOKS.includes(tool.slice(BROWSER_PREFIX.length));
 }

@@ -7,8 +7,8 @@ import type { Engine } from '#engine/index.ts';
 import { BROWSER_PREFIX } from '#runtime/browser-mcp.ts';
 import { changeCard } from '#services/announce.ts';
 import { screenReturnedText } from '#services/tasks/browser-answers.ts';
-import { type BrowserUse, isForPage, jobsWithTab, needsPage } from './needed-page.ts';
-import { changeTab, noteFront, openTabs } from './tabs.ts';
+import { type BrowserUse, isForPage, isLook, needsPage, whoNeedsTab } from './needed-page.ts';
+import { changeTab, openTabs } from './tabs.ts';
 
 const LOGIN_IN_PROGRESS =
   'Norvd meldet sich gerade an (Web-Login) — der Browser ist kurz gesperrt. Warte auf das Ergebnis von login und versuch es dann noch einmal.';
@@ -91,95 +91,104 @@ export async function pageObstacle(
 ): Promise<string | null> {
   const { action, index } = tool === TABS_TOOL ? fields(input) : {};
   if (!tool.startsWith(BROWSER_PREFIX) || action === 'list') return null;
-  const open = await openTabs(engine, key);
-  const job = jobOf(engine, runId);
-  const tabs = tabsFor(engine, key, job, open);
+  const use = { key, job: jobOf(engine, runId), runId };
+  const tabs = tabsFor(engine, use, await openTabs(engine, key), isLook(tool));
   const { own, needed } = tabs;
   const isInTab = tabs.isOwnOpen && own?.runId === runId;
 
   if (action === 'close' || tool === CLOSE_TOOL) {
     if (needed && (tool === CLOSE_TOOL || index !== undefined)) return CLOSE_OWN_TAB;
-    if (needed && !isInTab) return CHOOSE_TAB;
-    // The run is in any other tab afterwards.
-    if (own) engine.browserUses.splice(engine.browserUses.indexOf(own), 1);
-    return null;
+    return needed && !isInTab ? CHOOSE_TAB : null;
   }
   const isChoosing = action === 'new' || action === 'select';
   if (!isInTab || isChoosing) {
-    return enterTab(
-      engine,
-      { key, job, runId },
-      tabs,
-      isChoosing ? action : needsPage(tool) ? 'act' : 'open',
-    );
+    return enterTab(engine, use, tabs, isChoosing ? action : needsPage(tool) ? 'act' : 'open');
   }
-  noteUse(engine, { key, job, runId, tab: own.tab });
+  noteUse(engine, { ...use, tab: own.tab, wasWithPerson: own.wasWithPerson && isLook(tool) }, tabs.open);
   // A tab in the background doesn't react to clicks. A person may have opened the one in front.
-  if (tabs.isOwnBehind) await changeTab(engine, 'activate', own);
+  if (own.tab !== tabs.open[0]) await changeTab(engine, 'activate', own);
   return null;
 }
 
 interface Tabs {
-  count: number;
+  /** The ids of the open tabs, the one in front first. */
+  open: string[];
   /** The computer's last use, and that of the asking job. */
   last: BrowserUse | undefined;
   own: BrowserUse | undefined;
   isOwnOpen: boolean;
-  isOwnBehind: boolean;
-  /** Another job that needs its open tab, and all whose open tabs nobody needs. */
+  /** Another job's open tab that somebody needs, and all that nobody needs. */
   needed: BrowserUse | undefined;
   left: BrowserUse[];
 }
 
-function tabsFor(engine: BrowserEngine, key: string, job: string | null, open: string[] | null): Tabs {
+function tabsFor(
+  engine: BrowserEngine,
+  { key, job, runId }: Omit<BrowserUse, 'at'>,
+  answer: string[] | null,
+  isLooking: boolean,
+): Tabs {
+  const whoNeeds = whoNeedsTab(engine, key);
   const uses = engine.browserUses.filter((use) => use.key === key);
   const last = uses.at(-1);
-  // A window that the page had opened has closed itself, and left the page in front.
-  if (last?.tab && last.job !== job && open?.includes(last.tab) === false) last.tab = undefined;
-  const jobs = jobsWithTab(engine, key);
-  // A job has gone on in a returned tab whose own job is over.
-  const taken = uses.find((use) => use.wasWithPerson && use.tab === open?.[0] && !jobs.includes(use.job));
-  if (taken && last && last !== taken && last.tab === undefined) taken.tab = undefined;
-  const tabs = noteFront(uses, open);
-  const own = uses.find((use) => use.job === job);
-  const others = uses.filter((use) => use !== own && use.tab !== undefined && tabs.includes(use.tab));
-  const isOwnOpen = own?.tab !== undefined && tabs.includes(own.tab);
+  // An agent that selects a returned tab and looks at it goes on there, for example to send what a person has filled in.
+  const mayTake = isLooking && last?.runId === runId ? [null, 'person'] : [null];
+  noteFront(engine, uses, answer, (holder) => mayTake.includes(whoNeeds(holder)));
+  // Without an answer of the browser, nothing counts as changed.
+  const open = answer ?? [...new Set(uses.flatMap(({ tab }) => tab ?? []).reverse())];
+  const holders = open.flatMap((id) => uses.findLast(({ tab }) => tab === id) ?? []);
+  const own = uses.findLast((use) => use.job === job);
+  const others = holders.filter((use) => use.job !== job);
   return {
-    count: tabs.length,
+    open,
     last,
     own,
-    isOwnOpen,
-    isOwnBehind: isOwnOpen && own?.tab !== tabs[0],
-    needed: others.find((use) => jobs.includes(use.job)),
-    left: others.filter((use) => !use.wasWithPerson && !jobs.includes(use.job)),
+    isOwnOpen: own !== undefined && holders.includes(own),
+    needed: others.find((use) => whoNeeds(use) === 'job') ?? others.find(whoNeeds),
+    left: others.filter((use) => !whoNeeds(use)),
   };
+}
+
+/** Notes the tab in front for the last use, if its tab is not known yet and no other job keeps the one in front. */
+function noteFront(
+  engine: BrowserEngine,
+  uses: BrowserUse[],
+  open: string[] | null,
+  isFree: (holder: BrowserUse) => boolean,
+): void {
+  const last = uses.at(-1);
+  const front = open?.[0];
+  if (!last || last.tab !== undefined || !front) return;
+  const holder = uses.findLast(({ tab }) => tab === front);
+  if (holder && holder.job !== last.job && !isFree(holder)) return;
+  Object.assign(last, { tab: front, wasWithPerson: holder?.wasWithPerson });
+  storeUses(engine);
 }
 
 /** Decides on the first call of a run, or on one that changes the tab, and closes the tabs that nobody needs. */
 async function enterTab(
   engine: BrowserEngine,
   use: Omit<BrowserUse, 'at'>,
-  { count, last, own, isOwnOpen, isOwnBehind, needed, left }: Tabs,
+  { open, last, own, isOwnOpen, needed, left }: Tabs,
   step: 'new' | 'select' | 'open' | 'act',
 ): Promise<string | null> {
   const isChoosing = step === 'new' || step === 'select';
   // The browser would end with its last tab.
-  const unused = left.slice(left.length < count ? 0 : 1);
+  const unused = left.slice(left.length < open.length ? 0 : 1);
   const changes = unused.map((other) => changeTab(engine, 'close', other));
-  for (const other of left) other.tab = undefined;
   // If the agent then gets no tab or a wrong one, its next call finds this one in front.
   if (isChoosing && needed) changes.push(changeTab(engine, 'activate', needed));
 
-  const isReturning = own !== undefined && last?.job !== use.job;
-  const hasSeveral = (isReturning || isOwnBehind) && isOwnOpen && count - unused.length > 1;
+  const [tab, ...more] = open.filter((id) => !unused.some((other) => other.tab === id));
   // The agent may have meant one of the closed tabs, and the numbers of the others have changed.
   const mustChoose =
-    step === 'select' ? unused.length > 0 : !isChoosing && (needed !== undefined || hasSeveral);
-  if (!mustChoose) noteUse(engine, use);
+    step === 'select' ? unused.length > 0 : !isChoosing && (needed !== undefined || more.length > 0);
+  const wasWithPerson = step === 'act' && own?.wasWithPerson;
+  if (!mustChoose) noteUse(engine, isChoosing ? use : { ...use, tab, wasWithPerson }, open);
   if (isChoosing && last?.job !== use.job) tellOfOtherTab(engine, use.key, use.job);
   await Promise.all(changes);
   if (mustChoose) return isChoosing ? TABS_CHANGED : CHOOSE_TAB;
-  return step === 'act' && isReturning && !isOwnOpen ? OTHER_PAGE : null;
+  return step === 'act' && own && last?.job !== use.job && !isOwnOpen ? OTHER_PAGE : null;
 }
 
 /**
@@ -189,11 +198,11 @@ async function enterTab(
 export async function showAskedPage(engine: BrowserEngine, key: string): Promise<void> {
   const open = await openTabs(engine, key);
   const uses = engine.browserUses.filter((use) => use.key === key);
-  const [front] = noteFront(uses, open);
+  noteFront(engine, uses, open, () => false);
   const jobs = takeoverCards(engine, key).map(jobOfCard);
   const hasAsked = ({ job }: BrowserUse) => job !== null && jobs.includes(job);
-  const asked = uses.findLast((use) => use.tab && hasAsked(use));
-  const shown = uses.find(({ tab }) => tab === front);
+  const asked = uses.findLast((use) => use.tab && open?.includes(use.tab) && hasAsked(use));
+  const shown = uses.findLast(({ tab }) => tab === open?.[0]);
   if (asked && shown && !hasAsked(shown)) await changeTab(engine, 'activate', asked);
 }
 
@@ -232,12 +241,19 @@ function usesBehindCards(engine: Pick<Engine, 'store' | 'workKey'>): BrowserUse[
   });
 }
 
-/** Stores the latest use of the browser. */
-function noteUse(engine: Pick<Engine, 'browserUses' | 'now' | 'store'>, use: Omit<BrowserUse, 'at'>): void {
+/** Stores the latest use of the browser. `open` are the tabs that are still open. */
+function noteUse(
+  engine: Pick<Engine, 'browserUses' | 'now' | 'store'>,
+  use: Omit<BrowserUse, 'at'>,
+  open: string[],
+): void {
   const { browserUses, now } = engine;
   const last = browserUses.findLast(({ key }) => key === use.key);
-  const earlier = browserUses.findIndex(({ key, job }) => key === use.key && job === use.job);
-  if (earlier >= 0) browserUses.splice(earlier, 1);
+  for (const earlier of browserUses.filter(({ key, job }) => key === use.key && job === use.job)) {
+    const isOther = earlier.tab !== undefined && earlier.tab !== use.tab && open.includes(earlier.tab);
+    if (isOther) earlier.runId = use.runId;
+    else browserUses.splice(browserUses.indexOf(earlier), 1);
+  }
   browserUses.push({ ...use, at: now().getTime() });
   if (last?.job !== use.job || last.runId !== use.runId) storeUses(engine);
 }
@@ -259,7 +275,7 @@ export function keepReturnedPages(
   const uses = engine.browserUses.filter((use) => use.key === key);
   const oldest = jobs.at(-1);
   // If no job has used the browser, the oldest card tells whose page it is. Newer ones may be of jobs that waited for it.
-  if (uses.length === 0 && oldest) noteUse(engine, { key, job: oldest, runId: null });
+  if (uses.length === 0 && oldest) noteUse(engine, { key, job: oldest, runId: null }, []);
   // A run that still waits goes on by itself.
   const isOver = ({ runId }: BrowserUse) => !runId || engine.store.runStatus(runId) !== 'running';
   const returned = uses.filter((use) => use.job && jobs.includes(use.job) && isOver(use));

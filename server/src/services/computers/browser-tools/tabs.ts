@@ -1,4 +1,4 @@
-/** The tabs of a computer's browser, and which job uses which. */
+/** The tabs of a computer's browser. */
 
 import { type CdpEndpoint, cdpGet, cdpPages } from '#base/cdp-client.ts';
 import type { Engine } from '#engine/index.ts';
@@ -14,18 +14,6 @@ export async function openTabs(
   const endpoint = endpointOf(computer, key);
   const pages = endpoint && (await cdpPages(endpoint, REQUEST_MS).catch(() => null));
   return pages?.flatMap(({ id }) => (typeof id === 'string' && /^\w{1,64}$/.test(id) ? id : [])) ?? null;
-}
-
-/**
- * Notes the tab in front for the job that has used the browser last, if its tab is not known yet. `uses` are those of one
- * computer. Returns the open tabs; without an answer of the browser, nothing counts as changed.
- */
-export function noteFront(uses: BrowserUse[], open: string[] | null): string[] {
-  const known = uses.flatMap(({ tab }) => tab ?? []).reverse();
-  const last = uses.at(-1);
-  const [front] = open ?? [];
-  if (last && last.tab === undefined && front && !known.includes(front)) last.tab = front;
-  return open ?? known;
 }
 
 /** Brings a tab to the front, or closes it. Ignores failures. */

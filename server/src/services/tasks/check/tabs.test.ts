@@ -62,6 +62,7 @@ test('each task has to work in its own tab while others need theirs', async () =
     expect(await use(second, call)).toMatchObject({ message: expect.stringContaining('ohne index') });
   }
   expect(await use(second, browser('tabs', { action: 'close' }))).toMatchObject(ALLOWED);
+  tabs.shift();
   expect(await use(second, OPEN)).toMatchObject(MUST_CHOOSE);
 });
 
@@ -125,7 +126,7 @@ test('a person who is asked to a page finds it in front, and it stays until its 
   tasks.setStatus(asking.id, 'blocked');
   expect(await use(task(), OPEN)).toMatchObject(MUST_CHOOSE);
   for (const job of [asking, other]) tasks.setStatus(job.id, 'done');
-  expect(await use(task(), OPEN)).toMatchObject(ALLOWED);
+  expect(await use(task(), OPEN)).toMatchObject(MUST_CHOOSE);
 });
 
 test('a task goes on in its own tab when a person has left another one in front', async () => {
@@ -202,4 +203,38 @@ test('after an update from a version that did not store it, open cards tell whos
   const { runtime, daemonOptions, workspaceId, now } = engine;
   const { browserUses } = new Engine(store, runtime, daemonOptions, workspaceId, now);
   expect(browserUses.at(-1)).toMatchObject({ key: agent.id, job: shown.id, runId: null });
+});
+
+test('a task keeps the page beside which it has looked something up in a new tab', async () => {
+  const { task, tabs, use } = await withTabs();
+  const first = task();
+  expect(await use(first, OPEN)).toMatchObject(ALLOWED);
+  expect(await use(first, NEW_TAB)).toMatchObject(ALLOWED);
+  tabs.unshift('b');
+  expect(await use(first, OPEN)).toMatchObject(ALLOWED);
+  const second = task();
+  expect(await use(second, browser('tabs', { action: 'select', index: 0 }))).toMatchObject(ALLOWED);
+  tabs.reverse();
+  expect(await use(second, OPEN)).toMatchObject(MUST_CHOOSE);
+});
+
+test('a returned page changes hands only when an agent has looked at it, and outlives that task too', async () => {
+  const { engine, agent, task, tasks, tabs, use } = await withTabs();
+  const filled = task();
+  expect(await use(filled, OPEN)).toMatchObject(ALLOWED);
+  await takeOverScreen(engine, agent.id);
+  await handBackScreen(engine, agent.id, '');
+  tasks.setStatus(filled.id, 'done');
+  const next = task();
+  expect(await use(next, browser('tabs', { action: 'select', index: 0 }))).toMatchObject(ALLOWED);
+  // An approval for another page must not send this one.
+  expect(await use(next, ORDER)).toMatchObject(MUST_CHOOSE);
+  expect(await use(next, browser('tabs', { action: 'select', index: 0 }))).toMatchObject(ALLOWED);
+  expect(await use(next, browser('snapshot'))).toMatchObject(ALLOWED);
+  expect(await use(next, NEW_TAB)).toMatchObject(ALLOWED);
+  tabs.unshift('b');
+  expect(await use(next, OPEN)).toMatchObject(ALLOWED);
+  tasks.setStatus(next.id, 'done');
+  expect(await use(task(), OPEN)).toMatchObject(MUST_CHOOSE);
+  expect(tabs).toEqual(['a']);
 });

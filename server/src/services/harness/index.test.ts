@@ -250,6 +250,9 @@ describe('the status', () => {
     clock.now = new Date(clock.now.getTime() + 1);
     expect((await harness.status())[1]).toMatchObject({ login: 'subscription' });
     expect(console.warn).toHaveBeenCalledWith('[norvd] Harness-Prüfung fehlgeschlagen: weg');
+
+    computer.oneTime = computersFinding('docker: cannot fork').oneTime;
+    expect((await harness.status(true))[1]).toMatchObject({ installed: true, login: 'subscription' });
   });
 
   it('ends a check that hangs', async () => {

@@ -10,6 +10,7 @@
 import { errorText } from '@norv/shared/errors';
 import { HARNESSES, type HarnessStatus } from '@norv/shared/harness';
 import type { Harness } from '@norv/shared/records/agent';
+import { cut } from '@norv/shared/text';
 import { HttpError } from '#base/http-error.ts';
 import { DOCKER_NAME } from '#base/machine-name.ts';
 import type { Engine } from '#engine/index.ts';
@@ -356,7 +357,9 @@ const target = (harness: ContainerHarness): string => `${harness}-login`;
 
 const keyName = (harness: ContainerHarness): string => HARNESSES[harness].login.apiKeyName;
 
+/** Throws if the container has not started, because Docker's message says nothing about the command lines. */
 function parseResults(output: string): CheckResults {
+  if (!output.includes('CODEX_VERSION=')) throw new Error(cut(output.trim(), 200) || 'keine Antwort');
   return { codex: parseResult(output, 'CODEX'), grok: parseResult(output, 'GROK') };
 }
 

@@ -21,6 +21,9 @@ const CLOSE_OWN_TAB =
 const OTHER_PAGE =
   'Inzwischen hat ein anderer Auftrag oder Chat von dir den Browser benutzt. Sieh mit einem Snapshot nach, welche Seite offen ist. Gehört sie nicht zu deiner Arbeit, öffne deine Seite neu.';
 
+const USED_AT_ONCE =
+  'Ein anderer Auftrag oder Chat von dir hat im selben Moment den Browser benutzt. Diese Aktion lief deshalb noch nicht, ruf sie gleich noch einmal auf.';
+
 /** Added to the reason of a takeover card when another job has used the browser since. */
 const OTHER_TAB_FOR_PERSON =
   ' (Inzwischen wurde der Browser auch für etwas anderes benutzt. Siehst du die falsche Seite, ist die richtige in einem anderen Tab.)';
@@ -63,19 +66,27 @@ export async function browserObstacle(
   waitForScreen: () => Promise<string | null>,
 ): Promise<string | null> {
   const job = jobOf({ store }, runId);
+  const isFree = () => {
+    const last = browserUses.findLast((use) => use.key === key);
+    if (!last?.runId || last.job === job || now().getTime() - last.at > CALL_MS) return true;
+    return store.runStatus(last.runId) !== 'running' || signal.aborted;
+  };
+  let isReady = false;
   for (let waitedMs = 0; ; waitedMs += POLL_MS) {
     if (webLogins.busy(key)) return LOGIN_IN_PROGRESS;
     if (!computer) return null;
     const obstacle = computer.info(key).control === 'agent' ? null : await waitForScreen();
     if (obstacle !== null) return obstacle;
-    const last = browserUses.findLast((use) => use.key === key);
-    if (!last?.runId || last.job === job || now().getTime() - last.at > CALL_MS) break;
-    if (store.runStatus(last.runId) !== 'running' || signal.aborted || waitedMs >= WAIT_MAX_MS) break;
-    await sleep(POLL_MS);
+    if (!isFree() && waitedMs < WAIT_MAX_MS) {
+      await sleep(POLL_MS);
+      continue;
+    }
+    // Another job or a person may take the browser while it gets ready.
+    if (isReady) return null;
+    await computer.browserReady(key);
+    await webLogins.flushWipes(key);
+    isReady = true;
   }
-  await computer.browserReady(key);
-  await webLogins.flushWipes(key);
-  return null;
 }
 
 /**
@@ -92,7 +103,12 @@ export async function pageObstacle(
   const { action, index } = tool === TABS_TOOL ? fields(input) : {};
   if (!tool.startsWith(BROWSER_PREFIX) || action === 'list') return null;
   const use = { key, job: jobOf(engine, runId), runId };
-  const tabs = tabsFor(engine, use, await openTabs(engine, key), isLook(tool));
+  const lastUse = () => engine.browserUses.findLast((other) => other.key === key);
+  const before = lastUse();
+  const open = await openTabs(engine, key);
+  // Two jobs that have waited for the browser would open their tabs at once, and each could be taken for the other's.
+  if (lastUse() !== before && lastUse()?.job !== use.job) return USED_AT_ONCE;
+  const tabs = tabsFor(engine, use, open, isLook(tool));
   const { own, needed } = tabs;
   const isInTab = tabs.isOwnOpen && own?.runId === runId;
 

@@ -110,6 +110,13 @@ test('an approved click does not send the form of a cancelled task', async () =>
   expect(await use(first, ORDER)).toMatchObject({ approved: true });
 });
 
+test('of two tasks that use the browser in the same moment, one has to call again', async () => {
+  const { task } = await withTabs();
+  const answers = await Promise.all([task(), task()].map((job) => job.check(...NEW_TAB)));
+  const callAgain = { behavior: 'deny', message: expect.stringContaining('ruf sie gleich noch einmal auf') };
+  expect(answers).toEqual(expect.arrayContaining([expect.objectContaining(ALLOWED), callAgain]));
+});
+
 test('a person who is asked to a page finds it in front, and it stays until its task has looked at it', async () => {
   const { engine, store, agent, task, tasks, tabs, use, inNewTab } = await withTabs();
   const asking = task();

@@ -1,7 +1,7 @@
 import type { Chat } from '@norv/shared/records/chat';
 import type { Project } from '@norv/shared/records/project';
 import type { AppState } from '@norv/shared/records/state';
-import type { Page } from 'playwright-core';
+import type { Locator, Page } from 'playwright-core';
 import { beforeAll, expect, test } from 'vitest';
 import { FROM_OUTSIDE, type TestDevice } from '../daemon/start.ts';
 import { ownToolStep } from '../fakes/steps.ts';
@@ -152,6 +152,20 @@ test('the dialog keeps what was chosen while it is closed, and two people alone 
   expect(await dialog.getByText('Modus').count()).toBe(0);
   await dialog.getByRole('button', { name: 'Direktnachricht öffnen' }).click();
   await expect.poll(async () => (await chats()).some(({ purpose }) => purpose === 'dm')).toBe(true);
+});
+
+test('on a phone, the reason why a round is refused comes into view', async () => {
+  const { agent } = await norvd.hire('Lena');
+  await norvd.ask('PATCH', `/api/agents/${agent.id}`, { visibility: 'private' });
+  const page = await openPage(norvd.url, { viewport: { ...SIZES.phone, height: 560 } });
+  await page.getByRole('button', { name: 'Neue Runde' }).first().click();
+  const dialog = page.getByRole('dialog', { name: 'Neue Runde' });
+  for (const name of ['Lena', 'Ida', 'Jonas Weber']) await dialog.getByRole('button', { name }).click();
+  await dialog.getByRole('button', { name: 'Runde starten' }).click();
+  const reason = dialog.getByText('Lena ist privat');
+  await reason.waitFor();
+  const bottomOf = (part: Locator) => part.evaluate((element) => element.getBoundingClientRect().bottom);
+  expect(await bottomOf(reason)).toBeLessThanOrEqual(await bottomOf(dialog.locator('.ui-dialog-body')));
 });
 
 test('the sidebar shows where somebody is typing, until the person stops', async () => {

@@ -171,10 +171,21 @@ export function EmptyState({ icon, title, text, action, className }: EmptyStateP
 export function ErrorNote({ text, className }: { text?: string | null; className?: string }) {
   if (!text) return null;
   return (
-    <Alert live tone="blocked" icon={<CircleAlertIcon aria-hidden />} className={className}>
+    <Alert
+      live
+      ref={showInDialog}
+      tone="blocked"
+      icon={<CircleAlertIcon aria-hidden />}
+      className={className}
+    >
       {text}
     </Alert>
   );
+}
+
+/** On a phone, the end of a form is often below the visible part, and the click would seem to do nothing. */
+function showInDialog(note: HTMLElement | null): void {
+  if (note?.closest('.ui-dialog-body')) note.scrollIntoView({ block: 'nearest' });
 }
 
 export function LoadingSkeleton() {

@@ -1,4 +1,4 @@
-import type { ComponentProps, ReactNode } from 'react';
+import type { ComponentProps, ReactNode, Ref } from 'react';
 import { cx } from '../cx.ts';
 
 export interface CardProps extends ComponentProps<'section'> {
@@ -19,14 +19,16 @@ export interface AlertProps {
   action?: ReactNode;
   /** Makes screen readers announce the note immediately, for an error that has just occurred. */
   live?: boolean;
+  ref?: Ref<HTMLDivElement>;
   className?: string;
   children?: ReactNode;
 }
 
 /** A note about something that needs attention. Place it next to the subject of the note. */
-export function Alert({ tone = 'neutral', icon, title, action, live, className, children }: AlertProps) {
+export function Alert(props: AlertProps) {
+  const { tone = 'neutral', icon, title, action, live, ref, className, children } = props;
   return (
-    <div role={live ? 'alert' : undefined} data-tone={tone} className={cx('ui-alert', className)}>
+    <div ref={ref} role={live ? 'alert' : undefined} data-tone={tone} className={cx('ui-alert', className)}>
       {icon}
       <div className="ui-alert-words">
         {title && <p className="ui-alert-title">{title}</p>}

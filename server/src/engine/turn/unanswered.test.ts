@@ -81,6 +81,20 @@ it('what a person wrote after an approval is in the input that tells it, also da
   );
 });
 
+it('a change that waited for the cost limit also holds for an approved action', async () => {
+  const runtime = scripted([DONE]);
+  const { engine, agent, chat, ask } = await talkingChat({ runtime });
+  await ask('Hallo');
+  const message = { chatId: chat.id, author: 'human', text: 'Doch lieber 850 €' } as const;
+  const { id: ref, created } = engine.store.addMessage(message);
+  engine.store.addWaitingTurn({ cause: 'message', ref, agentId: agent.id, chatId: chat.id, created });
+  const cards = { keys: [], entries: [], lastMessageId: ref };
+  await engine.runAgent(chat, 'Freigegeben: Zahlung an Huber', { cards });
+  expect(runtime.runs.at(-1)?.prompt).toMatch(
+    /Freigegeben: Zahlung an Huber\n\n.*haben gewartet.* gilt das auch für eine freigegebene\..*\n- .*: Doch lieber 850 €/,
+  );
+});
+
 it('a promise that was called off on a weekend without the agent is kept with these words in mind', async () => {
   const runtime = scripted([DONE]);
   const { engine, agent, chat, ask, clock } = await talkingChat({ runtime });

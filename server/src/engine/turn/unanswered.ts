@@ -28,11 +28,11 @@ const ANSWERED_KEY = 'answered:';
 /** A prompt has all messages that people write before their agent begins: the first of many may call something off. */
 const MESSAGES_MAX = 200;
 
-const HISTORY_HEADING =
-  'Auf diese Nachrichten hast du nie geantwortet, weil du nicht starten konntest. Der Nutzer weiß das und hat sich vielleicht selbst darum gekümmert. Hat er darin eine Aktion abgesagt oder geändert, gilt das auch für eine freigegebene. Sonst sind sie Verlauf und kein Auftrag: Führ nichts davon aus, ohne dass er es jetzt noch will.';
+const ALSO_APPROVED = 'Hat er darin eine Aktion abgesagt oder geändert, gilt das auch für eine freigegebene.';
 
-const WAITED_HEADING =
-  'Diese Nachrichten haben gewartet, weil die Kostengrenze erreicht war. Beantworte sie mit, außer der Nutzer hat sie danach zurückgenommen oder sich selbst darum gekümmert. `hand_off` und `continue_task` geben nur die neue Nachricht weiter und keine von diesen: Gehört eine davon zu einem Auftrag, oder braucht ein Kollege ihre Dateien, bitte den Nutzer, sie dort noch einmal zu schicken.';
+const HISTORY_HEADING = `Auf diese Nachrichten hast du nie geantwortet, weil du nicht starten konntest. Der Nutzer weiß das und hat sich vielleicht selbst darum gekümmert. ${ALSO_APPROVED} Sonst sind sie Verlauf und kein Auftrag: Führ nichts davon aus, ohne dass er es jetzt noch will.`;
+
+const WAITED_HEADING = `Diese Nachrichten haben gewartet, weil die Kostengrenze erreicht war. Beantworte sie mit, außer der Nutzer hat sie danach zurückgenommen oder sich selbst darum gekümmert. ${ALSO_APPROVED} \`hand_off\` und \`continue_task\` geben nur die neue Nachricht weiter und keine von diesen: Gehört eine davon zu einem Auftrag, oder braucht ein Kollege ihre Dateien, bitte den Nutzer, sie dort noch einmal zu schicken.`;
 
 const FOLLOWING_HEADING =
   'Diese Nachrichten beantwortest du gleich danach. Hat der Nutzer darin abgesagt oder geändert, was du jetzt tun sollst, gilt das schon jetzt.';

@@ -171,9 +171,8 @@ test.each([
   ['2026-11-17', '19.11.', '2026-11-19'],
   ['2026-11-17', 'Do., 19. November', '2026-11-19'],
   ['2026-11-17T10:00', '19.11. um 14 Uhr', '2026-11-19T14:00'],
+  ['2026-11-17T10:00', '19. November 14:30', '2026-11-19T14:30'],
   ['2027-01-12', '19.12.', '2026-12-19'],
-  // The day before has passed.
-  ['2027-02-10', '19.10.', '2027-10-19'],
   // An invoice of last month.
   ['2026-10-20', '19.10.', '2026-10-19'],
 ])('the date %s that is changed to "%s" without a year becomes %s', (original, text, value) => {
@@ -182,10 +181,19 @@ test.each([
   expect(typed('date', original, text)).toBe(value);
 });
 
+test('a date without a year is refused if it may belong to another one', () => {
+  vi.useFakeTimers({ toFake: ['Date'], now: new Date('2027-01-04T12:00:00Z') });
+  onTestFinished(() => void vi.useRealTimers());
+  // The invoice of an earlier delivery, or a party at the end of this year.
+  expect(typed('date', '2027-01-04', '31.12.')).toBeInstanceOf(Error);
+  expect(typed('date', '2027-02-26', '29.2.')).toBeInstanceOf(Error);
+});
+
 test('a day in a list is changed as the field shows it, or as people write it', () => {
   const days = ['2031-01-17', '2031-01-18'];
   expect(typed('days', days, '2031-01-17, 2031-01-20')).toEqual(['2031-01-17', '2031-01-20']);
   expect(typed('days', days, '2031-01-17, 20.1.31')).toEqual(['2031-01-17', '2031-01-20']);
+  expect(typed('days', days, '2031-01-17, 2031-01-18, 3.2.31')).toEqual([...days, '2031-02-03']);
   expect(typed('days', days, '2031-01-17, 2031-02-31')).toBeInstanceOf(Error);
 });
 

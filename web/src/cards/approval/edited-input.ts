@@ -327,7 +327,8 @@ function readList(name: string, original: readonly unknown[], text: string): Rea
     .map((entry) => entry.trim())
     .filter((entry) => entry !== '' || original.includes(''));
   const reads = entries.map((entry, at) => {
-    const before = original[at];
+    // An entry that the person has added is written like the last one.
+    const before = original[at] ?? original.at(-1);
     return entry === before ? { value: entry } : readField(name, before ?? '', entry, undefined);
   });
   return (
@@ -413,9 +414,8 @@ const TIME_PROBLEM = 'Schreib Tag und Uhrzeit so: „17.01.2031, 09:00“.';
 /** Reads a time in Berlin, and writes it like the original: with or without seconds, a zone and its colon. */
 function readTime(original: string, text: string): Read {
   const [, dayText = '', hour = '', minute = '00'] =
-    /^(.*?[\d.])(?:,\s*|\s+)(?:um\s+)?(\d{1,2})(?:(?:[:.]|\s*Uhr\s+)(\d\d))?(?:\s*Uhr)?$/i.exec(
-      text.trim(),
-    ) ?? [];
+    /^(.*?\S)(?:,\s*|\s+)(?:um\s+)?(\d{1,2})(?:(?:[:.]|\s*Uhr\s+)(\d\d))?(?:\s*Uhr)?$/i.exec(text.trim()) ??
+    [];
   const day = dayOf(original, dayText);
   const wall = `${day}T${hour.padStart(2, '0')}:${minute}`;
   const moment = day ? parseIsoTime(wall) : null;
@@ -447,7 +447,7 @@ const MONTHS = ['jan', 'feb', 'mär', 'apr', 'mai', 'jun', 'jul', 'aug', 'sep', 
 
 /**
  * "Fr., 17.01.31" and "17. Januar 2031" as "2031-01-17". Leaves out the weekday. Without a year, it is the day nearest to
- * the original one, and not in the past unless that is. Null for any other text.
+ * the original one. Null for any other text, and if only that day has passed: in January, "31.12." can mean both years.
  */
 function dayOf(original: string, text: string): string | null {
   // The field of a list shows days as the app writes them.
@@ -463,11 +463,12 @@ function dayOf(original: string, text: string): string | null {
   if (year) return inYear(year);
 
   const before = berlin(isoMoment(original) ?? Date.now());
+  // A 29 February counts in each year, so that it is refused instead of read as a day of another year.
+  const distance = (number: number) =>
+    Math.abs(Date.UTC(number, Number(month) - 1, Number(day)) - Date.parse(before.date));
+  const [nearest = before.year] = [before.year - 1, before.year, before.year + 1].sort(
+    (one, other) => distance(one) - distance(other),
+  );
   const today = berlin(Date.now()).date;
-  const distance = (date: string) => Math.abs(Date.parse(date) - Date.parse(before.date));
-  const [nearest = null] = [before.year - 1, before.year, before.year + 1]
-    .map(inYear)
-    .filter((date) => isoMoment(date) && (date >= today || before.date < today))
-    .sort((one, other) => distance(one) - distance(other));
-  return nearest;
+  return inYear(nearest) < today && before.date >= today ? null : inYear(nearest);
 }

@@ -196,6 +196,21 @@ test('an accepted plan shows its progress in every browser, leads to the waiting
   await expect.poll(stopped).toBe('cancelled');
 });
 
+test('a routine says how often it would run only as long as its proposed time stands there', async () => {
+  const routine = { title: 'Lager', kind: 'agent', text: 'Prüf das Lager', schedule: 'täglich 08:00' };
+  await norvd.say(emil.chat, `Und nun\n---\n${ownToolStep('propose_routine', routine)}\n#say Bitte sehr.`);
+  const page = await openChat(emil.chat);
+  const rate = page.getByText('1× am Tag');
+  await rate.waitFor();
+  await button(page, 'Ändern').click();
+  await page.getByRole('textbox', { name: 'Wann' }).fill('alle 5min');
+  await rate.waitFor({ state: 'detached' });
+  await button(page, 'Fertig').click();
+  await rate.waitFor();
+  await button(page, 'Nein').click();
+  await page.getByText('abgelehnt').waitFor();
+});
+
 test("a webhook's address is masked on the screen but copied in full, and its calls are listed", async () => {
   const routine = { title: 'Bestellungen', trigger: 'webhook', kind: 'agent', text: 'Trag sie ein.' };
   await norvd.say(emil.chat, `Los\n---\n${ownToolStep('propose_routine', routine)}\n#say Bitte sehr.`);

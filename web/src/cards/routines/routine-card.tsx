@@ -51,6 +51,9 @@ export function RoutineCard({ message, card }: MessageCardProps<'routine'>) {
   const byWebhook = card.trigger === 'webhook';
   const badge = routineBadge(card, live);
   const costs = routineCosts(card, agent?.name ?? 'er');
+  // Only the daemon can tell how often another schedule runs.
+  const isRateKnown =
+    !editing || (edits.schedule === card.schedule && edits.alsoAtNight === card.alsoAtNight);
 
   async function create(): Promise<void> {
     const changes = editing && (byWebhook ? { text: edits.text } : edits);
@@ -96,9 +99,11 @@ export function RoutineCard({ message, card }: MessageCardProps<'routine'>) {
       ) : (
         <RoutineView card={card} agentName={agent?.name ?? 'Der Agent'} />
       )}
-      <p className={cx('text-label text-pretty', costs.warn ? 'text-waiting' : 'text-text-3')}>
-        {costs.text}
-      </p>
+      {isRateKnown && (
+        <p className={cx('text-label text-pretty', costs.warn ? 'text-waiting' : 'text-text-3')}>
+          {costs.text}
+        </p>
+      )}
       {byWebhook && open && !card.keepsAddress && (
         <p className="text-pretty text-text-2">
           Nach dem Einrichten bekommst du hier die URL zum Eintragen (GitHub, Stripe, Zapier, Formular …).

@@ -146,6 +146,25 @@ test('an answer in a thread stands above the field until the thread is opened', 
   expect(await toms.getByText('Neue Antwort von').count()).toBe(0);
 });
 
+test('people see what they write in a round whose messages have not come yet, and answers in threads stay new', async () => {
+  const round = await startRound('Garten', [mia, tom]);
+  const question = await say(tom, round, 'Wann kommt der Zaun?');
+  const toms = await openAs(tom, '/agents');
+  await say(mia, round, 'Am Freitag', question.id);
+  const requests = new RegExp(`${round.id}/messages`);
+  await toms.route(requests, (route) =>
+    route.request().method() === 'POST' ? route.continue() : route.abort(),
+  );
+  await toms.getByRole('link', { name: 'Garten' }).click();
+  await toms.locator('main textarea').fill('Bestell 40 Pfosten');
+  await toms.locator('main textarea').press('Enter');
+  const list = toms.getByRole('region', { name: 'Nachrichten' });
+  await list.getByText('Ältere Nachrichten ließen sich nicht laden').waitFor();
+  expect(await list.getByText('Bestell 40 Pfosten', { exact: true }).count()).toBe(1);
+  await toms.unroute(requests);
+  await toms.getByRole('button', { name: 'Neue Antwort von Mia zu „Wann kommt der Zaun?“' }).waitFor();
+});
+
 test('somebody who is not in the round is only shown while they are mentioned, and Enter sends', async () => {
   const round = await startRound('Schlüssel', [mia, tom]);
   const mias = await openAs(mia, `/chats/${round.id}`);

@@ -40,7 +40,7 @@ export interface ClientState {
   app: AppState | null;
   /** By chat, for chats that were opened: messages, oldest first and without a gap up to the newest. */
   messages: ById<readonly Message[]>;
-  /** By chat: whether there are messages before the first loaded one. */
+  /** By chat whose messages have loaded: whether there are older ones. */
   hasOlder: ById<boolean>;
   /** Messages with an open card for the person. */
   needsYou: readonly Message[];

@@ -3,7 +3,6 @@ import type { WishMark } from '@norv/shared/wishes';
 import { aborted } from '../../client/aborted.ts';
 import { api } from '../../client/api/index.ts';
 import { dispatchServerEvent, onServerEvent } from '../../client/events/dispatch.ts';
-import { selectChat } from '../../client/selectors.ts';
 import { emptyList, getAppState, setAppState, subscribeAppState } from '../../client/store.ts';
 import { cardsBeingDecided } from '../../client/wishes/index.ts';
 import { type Repeated, untilAnswered } from '../../client/wishes/repeat.ts';
@@ -100,14 +99,8 @@ async function send(message: Message, wish: WishMark, signal: AbortSignal): Prom
 /** Shows a stored message also while the event socket is interrupted, or before the chat's messages have loaded. */
 function addToList(message: Message): void {
   const { chatId } = message;
-  const state = getAppState();
-  // In a round, the loaded messages also tell which answers in threads are unread, so they only come together.
-  if (!state.messages[chatId] && selectChat(state, chatId)?.type !== 'group') {
-    setAppState({
-      messages: { ...state.messages, [chatId]: emptyList },
-      hasOlder: { ...state.hasOlder, [chatId]: true },
-    });
-  }
+  const { messages } = getAppState();
+  if (!messages[chatId]) setAppState({ messages: { ...messages, [chatId]: emptyList } });
   const list = getAppState().messages[chatId];
   if (!list?.some(({ id }) => id === message.id)) dispatchServerEvent({ type: 'message.new', message });
 }

@@ -6,7 +6,8 @@ import { StartMark } from '../../ui/layout/scroller.tsx';
 
 /** Stands before the first loaded message and loads older ones when the person scrolls near. */
 export function OlderMessages({ chatId }: { chatId: string }) {
-  const hasOlder = useAppStore((state) => state.hasOlder[chatId] === true);
+  // Before the chat has loaded, its list may hold only what the person has just sent.
+  const hasOlder = useAppStore((state) => state.hasOlder[chatId] ?? chatId in state.messages);
   // Keep the space when everything is loaded: removing it above the first message would make the view jump.
   const [hasRoom, setHasRoom] = useState(hasOlder);
   if (hasOlder && !hasRoom) setHasRoom(true);

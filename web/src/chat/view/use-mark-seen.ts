@@ -17,9 +17,10 @@ export function useMarkSeen(chat: Chat): void {
   const last = chat.lastMessage?.created ?? '';
   // With a new connection, the effect runs again and sends the markers that could not be sent without one.
   const reconnects = useAppStore((state) => state.reconnects);
-  // Unread answers are only known once the messages are there.
+  // Unread answers are only known once the messages are there, and not only one that the person has just sent.
   const isLoaded = useAppStore(
-    ({ messages }) => chat.type !== 'group' || (messages[chat.id]?.at(-1)?.created ?? '') >= last,
+    ({ messages, hasOlder }) =>
+      chat.type !== 'group' || (chat.id in hasOlder && (messages[chat.id]?.at(-1)?.created ?? '') >= last),
   );
   // biome-ignore lint/correctness/useExhaustiveDependencies: of the chat only these matter
   useEffect(() => {

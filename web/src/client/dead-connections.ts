@@ -1,5 +1,4 @@
-import { fields } from '@norv/shared/json';
-import { endSilentRequests, NO_ANSWER } from './http.ts';
+import { askDaemon, endSilentRequests } from './http.ts';
 
 /** How many connections a browser keeps to one server. */
 const CONNECTIONS = 6;
@@ -21,12 +20,4 @@ export async function dropDeadConnections(slowAnswerMs = SLOW_ANSWER_MS): Promis
     () => true,
     () => false,
   );
-}
-
-/** Resolves once the daemon has answered a request that changes nothing. Rejects with `NO_ANSWER`. */
-export async function askDaemon(signal: AbortSignal): Promise<void> {
-  const request = fetch('/api/version', { signal, cache: 'no-store' });
-  const answer = await request.then((response) => response.json()).catch(() => null);
-  // A sign-in page between browser and daemon answers, too, and would get the same upload again and again.
-  if (!fields(answer).version) throw new Error(NO_ANSWER);
 }

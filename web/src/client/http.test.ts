@@ -1,8 +1,7 @@
 import { beforeAll, expect, test, vi } from 'vitest';
 import { type FakePage, openFakePage } from '../../../test/fakes/daemon/page.ts';
 import { api } from './api/index.ts';
-import { askDaemon } from './dead-connections.ts';
-import { RequestError } from './http.ts';
+import { askDaemon, RequestError } from './http.ts';
 import { isMissingAnswer } from './wishes/repeat.ts';
 
 // The answers are made by hand, because no daemon gives most of them: they come from proxies and broken connections.
@@ -47,9 +46,14 @@ test('a sign-in page between browser and daemon does not count as the daemon', a
   answer.mockResolvedValueOnce(Response.json({ version: '1.0.0' }));
   await expect(askDaemon(AbortSignal.timeout(1000))).resolves.toBeUndefined();
   for (const status of [403, 404, 511]) {
-    answer.mockResolvedValueOnce(new Response('<h1>WLAN im Hotel</h1>', { status }));
+    const signInPage = async () => new Response('<h1>WLAN im Hotel</h1>', { status });
+    answer.mockImplementationOnce(signInPage).mockImplementationOnce(signInPage);
     await expect(api.people().catch(isMissingAnswer)).resolves.toBe(true);
   }
+  // A firewall refuses one request, and the daemon still answers others.
+  answer.mockResolvedValueOnce(new Response('<h1>Gesperrt</h1>', { status: 403 }));
+  answer.mockResolvedValueOnce(Response.json({ version: '1.0.0' }));
+  await expect(api.people().catch(isMissingAnswer)).resolves.toBe(false);
   answer.mockResolvedValueOnce(Response.json({ error: 'Diesen Chat gibt es nicht mehr.' }, { status: 404 }));
   await expect(api.people().catch(isMissingAnswer)).resolves.toBe(false);
 });

@@ -1,4 +1,5 @@
 import type { Method } from '@norv/shared/api/index';
+import { fields } from '@norv/shared/json';
 import { fetchOnce } from './loading/early-answers.ts';
 
 /** A request that the daemon refused. The message is the daemon's German text. */
@@ -40,7 +41,7 @@ export async function apiRequest<T>(
   if (method !== 'GET') changeEvents.dispatchEvent(new Event('changed'));
   // This browser is no longer paired. After the reload, the page shows the pairing screen.
   if (response.status === 401 && field(answer, 'pair')) location.reload();
-  if (!response.ok) throw refusal(response, answer);
+  if (!response.ok) throw await refusal(response, answer);
   return answer as T;
 }
 
@@ -82,7 +83,7 @@ export async function upload<T>(path: string, file: Blob, options: UploadOptions
   if (options.durationMs) headers['x-duration-ms'] = String(Math.round(options.durationMs));
   const signal = options.signal ?? null;
   const { response, answer } = await ask(path, { method: 'POST', headers, body: file, signal });
-  if (!response.ok) throw refusal(response, answer);
+  if (!response.ok) throw await refusal(response, answer);
   return withData(answer as T);
 }
 
@@ -130,11 +131,24 @@ async function readJson(response: Response): Promise<unknown> {
 
 /** The statuses of sign-in pages, for example of a WLAN. When the daemon refuses with one of them, it gives a reason. */
 const SIGN_IN_STATUS = [403, 404, 511];
+const SIGN_IN_MS = 4000;
 
-function refusal({ status }: Response, answer: unknown): Error {
+async function refusal({ status }: Response, answer: unknown): Promise<Error> {
   const reason = field(answer, 'error') ?? null;
-  if (reason === null && SIGN_IN_STATUS.includes(status)) return new Error(NO_ANSWER);
+  if (reason === null && SIGN_IN_STATUS.includes(status)) {
+    // A virus scanner or firewall refuses only this request, and would refuse it again each time.
+    const error = await askDaemon(AbortSignal.timeout(SIGN_IN_MS)).catch((missing: Error) => missing);
+    if (error) return error;
+  }
   return new RequestError(reason === null ? `HTTP ${status}` : String(reason), status, field(answer, 'now'));
+}
+
+/** Resolves once the daemon has answered a request that changes nothing. Rejects with `NO_ANSWER`. */
+export async function askDaemon(signal: AbortSignal): Promise<void> {
+  const request = fetch('/api/version', { signal, cache: 'no-store' });
+  const answer = await request.then((response) => response.json()).catch(() => null);
+  // A sign-in page between browser and daemon answers, too, and would get the same upload again and again.
+  if (!fields(answer).version) throw new Error(NO_ANSWER);
 }
 
 function field(answer: unknown, name: string): unknown {

@@ -10,8 +10,7 @@ import type {
 import { buildPath } from '@norv/shared/api/path';
 import type { Agent } from '@norv/shared/records/agent';
 import type { LiveDataset } from '@norv/shared/records/live';
-import { askDaemon } from '../dead-connections.ts';
-import { apiRequest, NO_ANSWER } from '../http.ts';
+import { apiRequest, askDaemon, NO_ANSWER } from '../http.ts';
 import { wish } from '../wishes/index.ts';
 import { randomId } from '../wishes/kept.ts';
 import { get, patch, post, put, remove } from './requests.ts';

@@ -1,7 +1,7 @@
 import { LATE_ATTEMPT, NO_ANSWER_STATUS, type WishMark } from '@norv/shared/wishes';
 import { aborted } from '../aborted.ts';
-import { askDaemon, dropDeadConnections } from '../dead-connections.ts';
-import { NO_ANSWER, RequestError, withData } from '../http.ts';
+import { dropDeadConnections } from '../dead-connections.ts';
+import { askDaemon, NO_ANSWER, RequestError, withData } from '../http.ts';
 import { limited } from '../limited.ts';
 import { getAppState, subscribeAppState } from '../store.ts';
 import { allTurns, type KeptList, nextChange } from './kept.ts';

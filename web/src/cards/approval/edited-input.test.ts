@@ -194,6 +194,8 @@ test('a day in a list is changed as the field shows it, or as people write it', 
   expect(typed('days', days, '2031-01-17, 2031-01-20')).toEqual(['2031-01-17', '2031-01-20']);
   expect(typed('days', days, '2031-01-17, 20.1.31')).toEqual(['2031-01-17', '2031-01-20']);
   expect(typed('days', days, '2031-01-17, 2031-01-18, 3.2.31')).toEqual([...days, '2031-02-03']);
+  const row = ['Huber', '2031-01-17'];
+  expect(typed('values', row, 'Huber, 2031-01-17, bezahlt')).toEqual([...row, 'bezahlt']);
   expect(typed('days', days, '2031-01-17, 2031-02-31')).toBeInstanceOf(Error);
 });
 

@@ -326,10 +326,12 @@ function readList(name: string, original: readonly unknown[], text: string): Rea
     .split(listSeparator(original) === '\n' ? '\n' : separator)
     .map((entry) => entry.trim())
     .filter((entry) => entry !== '' || original.includes(''));
+  // An entry that the person has added is written like the others, but not in the row of a table.
+  const kinds = new Set(original.map((entry) => readArgument(name, entry).kind));
+  const usual = kinds.size === 1 ? original[0] : '';
   const reads = entries.map((entry, at) => {
-    // An entry that the person has added is written like the last one.
-    const before = original[at] ?? original.at(-1);
-    return entry === before ? { value: entry } : readField(name, before ?? '', entry, undefined);
+    const before = original[at] ?? usual;
+    return entry === before ? { value: entry } : readField(name, before, entry, undefined);
   });
   return (
     reads.find((read) => 'problem' in read) ?? {

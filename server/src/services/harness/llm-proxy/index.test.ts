@@ -239,16 +239,15 @@ describe('a refusal', () => {
 describe('a secret', () => {
   const HOUR = 60 * 60_000;
 
-  it('is still valid after a weekend in which the machine slept, and expires after a week', async () => {
+  it('expires a day after its last use, and after a week in any case', async () => {
     let now = 0;
     const { proxy, status, lease } = await proxied(undefined, { now: () => now });
-    const { secret } = lease();
-    now = 62 * HOUR;
-    expect(await status('/api/hello', by(secret))).toBe(200);
+    const [idle, busy] = [lease().secret, lease().secret];
+    for (; now <= 7 * 24 * HOUR; now += 24 * HOUR) expect(await status('/api/hello', by(busy))).toBe(200);
     const { active } = proxy;
-    now = 7 * 24 * HOUR + 1;
-    expect(await status('/api/hello', by(secret))).toBe(401);
-    expect(proxy.active).toBe(active - 1);
+    expect(await status('/api/hello', by(busy))).toBe(401);
+    expect(await status('/api/hello', by(idle))).toBe(401);
+    expect(proxy.active).toBe(active - 2);
   });
 
   it('uses a changed login after a minute, and is refused when there is none any more', async () => {

@@ -30,6 +30,7 @@ export interface Spending {
 
 export interface Lease extends Pick<LlmLeaseInfo, 'agentId' | 'userId' | 'kind' | 'credential'> {
   created: number;
+  lastUsed: number;
   /** The number of requests that were forwarded. */
   requests: number;
   login: { value: string; read: number } | null;
@@ -46,11 +47,8 @@ const PLACEHOLDER = {
   'api-key': { prefix: 'sk-ant-api03-', variable: 'ANTHROPIC_API_KEY' },
 } as const satisfies Record<LlmLoginKind, { prefix: string; variable: string }>;
 
-/**
- * The longest life of a placeholder, which otherwise ends with its process. The time since its last request says
- * nothing about that: a machine that sleeps over the weekend continues its processes on Monday.
- */
-const LONGEST_MS = 7 * 24 * 60 * 60_000;
+const UNUSED_MS = 24 * 60 * 60_000;
+const LONGEST_MS = 7 * UNUSED_MS;
 /**
  * How long a login is cached, so that the vault is not read for every request. A changed login takes effect after
  * this time.
@@ -80,9 +78,10 @@ export class Leases {
   ): { placeholder: string; variable: string } {
     const { prefix, variable } = PLACEHOLDER[kind];
     const placeholder = `${prefix}norvd-${randomBytes(32).toString('base64url')}`;
+    const now = this.#now();
     this.#byPlaceholder.set(placeholder, {
       ...{ agentId, userId, kind, credential },
-      ...{ created: this.#now(), requests: 0, login: null },
+      ...{ created: now, lastUsed: now, requests: 0, login: null },
       ...{ spending, spentUsd: 0, underWay: 0 },
     });
     return { placeholder, variable };
@@ -100,7 +99,11 @@ export class Leases {
     for (const candidate of [bearer(headers), headers['x-api-key']]) {
       const lease = this.#byPlaceholder.get(String(candidate));
       if (!lease) continue;
-      if (this.#now() - lease.created <= LONGEST_MS) return lease;
+      const now = this.#now();
+      if (now - lease.lastUsed <= UNUSED_MS && now - lease.created <= LONGEST_MS) {
+        lease.lastUsed = now;
+        return lease;
+      }
       this.#byPlaceholder.delete(String(candidate));
       return null;
     }

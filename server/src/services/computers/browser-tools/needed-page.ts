@@ -15,6 +15,7 @@ const AWAKE_MS = 24 * 3_600_000;
 export interface BrowserUse {
   /** The computer key. */
   key: string;
+  /** Null if a person has opened the page without being asked to. */
   job: string | null;
   /** Null if a person has returned the page to the job, which has not used it since. */
   runId: string | null;
@@ -71,7 +72,7 @@ export function whoNeedsTab(
 function goesOn({ store }: Pick<Engine, 'store'>, { job, runId }: BrowserUse): boolean {
   const task = job === null ? null : store.task(job);
   if (task && task.status !== 'blocked') return isUnfinished(task);
-  if (runId === null) return true;
+  if (runId === null) return job !== null;
   // Many blocked tasks are never continued, so their computers may sleep.
   if (task) return promptsForRun(store, task.id, { from: 'norv', text: '' }).length > 0;
   if (store.runStatus(runId) === 'running') return true;

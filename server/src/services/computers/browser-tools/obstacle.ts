@@ -13,11 +13,11 @@ import { changeTab, openTabs } from './tabs.ts';
 const LOGIN_IN_PROGRESS =
   'Norvd meldet sich gerade an (Web-Login) — der Browser ist kurz gesperrt. Warte auf das Ergebnis von login und versuch es dann noch einmal.';
 const CHOOSE_TAB =
-  'Diese Aktion lief nicht: Im Browser können Seiten offen sein, die ein anderer Auftrag oder Chat von dir noch braucht. Wechsle zuerst mit `browser_tabs` in deinen eigenen Tab: Hattest du schon eine Seite, such sie mit „list“ und hol sie mit „select“ nach vorn. Sonst öffne mit „new“ einen neuen Tab. Sieh dann mit einem Snapshot nach, wo du stehst. Die anderen Tabs lässt du, wie sie sind.';
+  'Diese Aktion lief nicht: Im Browser können Seiten offen sein, die der Nutzer oder ein anderer Auftrag oder Chat von dir noch braucht. Wechsle zuerst mit `browser_tabs` in deinen eigenen Tab: Hattest du schon eine Seite oder sollst du mit einer des Nutzers weitermachen, such sie mit „list“ und hol sie mit „select“ nach vorn. Sonst öffne mit „new“ einen neuen Tab. Sieh dann mit einem Snapshot nach, wo du stehst. Die anderen Tabs lässt du, wie sie sind.';
 const TABS_CHANGED =
   'Es wurde kein Tab gewechselt, weil gerade andere geschlossen wurden und die Nummern nicht mehr stimmen. Sieh mit „list“ nach und hol deinen Tab dann noch einmal mit „select“ nach vorn.';
 const CLOSE_OWN_TAB =
-  'Im Browser ist die Seite eines anderen Auftrags oder Chats von dir offen, die noch gebraucht wird. Schließ nur deinen eigenen Tab: Ruf dafür `browser_tabs` mit „close“ und ohne index auf.';
+  'Im Browser ist eine Seite offen, die der Nutzer oder ein anderer Auftrag oder Chat von dir noch braucht. Schließ nur deinen eigenen Tab: Ruf dafür `browser_tabs` mit „close“ und ohne index auf.';
 const OTHER_PAGE =
   'Inzwischen hat ein anderer Auftrag oder Chat von dir den Browser benutzt. Sieh mit einem Snapshot nach, welche Seite offen ist. Gehört sie nicht zu deiner Arbeit, öffne deine Seite neu.';
 
@@ -177,7 +177,7 @@ function noteFront(
   if (!last || last.tab !== undefined || !front) return;
   const holder = uses.findLast(({ tab }) => tab === front);
   if (holder && holder.job !== last.job && !isFree(holder)) return;
-  Object.assign(last, { tab: front, wasWithPerson: holder?.wasWithPerson });
+  Object.assign(last, { tab: front, wasWithPerson: last.wasWithPerson || holder?.wasWithPerson });
   storeUses(engine);
 }
 
@@ -289,15 +289,17 @@ export function keepReturnedPages(
 ): void {
   const jobs = takeoverCards(engine, key).map(jobOfCard);
   const uses = engine.browserUses.filter((use) => use.key === key);
-  const oldest = jobs.at(-1);
-  // If no job has used the browser, the oldest card tells whose page it is. Newer ones may be of jobs that waited for it.
-  if (uses.length === 0 && oldest) noteUse(engine, { key, job: oldest, runId: null }, []);
   // A run that still waits goes on by itself.
   const isOver = ({ runId }: BrowserUse) => !runId || engine.store.runStatus(runId) !== 'running';
   const returned = uses.filter((use) => use.job && jobs.includes(use.job) && isOver(use));
   for (const use of returned) Object.assign(use, { runId: null, at: engine.now().getTime() });
   for (const use of uses) use.wasWithPerson = true;
-  if (uses.length > 0) storeUses(engine);
+  // The tab in front is the person's own if no job has it. If no job has used the browser at all, the oldest card tells whose
+  // page it is. Newer ones may be of jobs that waited for it.
+  const job = (uses.length === 0 && jobs.at(-1)) || null;
+  const known = uses.flatMap(({ tab }) => tab ?? []);
+  noteUse(engine, { key, job, runId: null, wasWithPerson: true }, known);
+  storeUses(engine);
 }
 
 /** The prompt that continues a job whose run no longer waited for the screen. */

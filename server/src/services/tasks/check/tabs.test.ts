@@ -165,6 +165,22 @@ test('what a person has filled in and returned stays, whichever tab it is in', a
   expect(await use(task(), OPEN)).toMatchObject(MUST_CHOOSE);
 });
 
+test('a page that a person has opened themselves stays too, also in a restarted browser', async () => {
+  const { engine, agent, task, tabs, use, inNewTab } = await withTabs();
+  const useScreen = async () => {
+    await takeOverScreen(engine, agent.id);
+    await handBackScreen(engine, agent.id, '');
+  };
+  await useScreen();
+  expect(await use(task(), OPEN)).toMatchObject(MUST_CHOOSE);
+  // No computer stays awake for such a page.
+  expect(jobsWithPage(engine, agent.id)).toEqual([]);
+  await inNewTab('b');
+  tabs.splice(0, Infinity, 'restarted');
+  await useScreen();
+  expect(await use(task(), OPEN)).toMatchObject(MUST_CHOOSE);
+});
+
 test("a job's next run has to choose its tab when a person has left another one in front", async () => {
   const { engine, agent, task, tabs, use } = await withTabs();
   const job = task();

@@ -29,6 +29,13 @@ const SCREEN_STILL_TAKEN =
 export const ANNOUNCE_AGAIN =
   '\n\nRuf zuerst `announce` noch einmal auf, und klick erst nach der Antwort „freigegeben“.';
 
+/**
+ * Part of the prompt about an action in the browser that was approved late. A new run has not seen the page, so the call
+ * with the old numbers would fail, use up the approval, and ask the person once more.
+ */
+export const LOOK_AGAIN =
+  '\n\nSieh zuerst mit einem Snapshot nach. Die Nummern der Elemente (z. B. „target“) nimmst du von dort, alles andere genau wie freigegeben.';
+
 /** The answer to an allowed announcement. It names the approved version if that differs from the agent's. */
 export function announced(asked: unknown, approved: unknown): string {
   if (actionKey(ANNOUNCE_TOOL, asked) === actionKey(ANNOUNCE_TOOL, approved)) {

@@ -30,8 +30,9 @@ import { recomputeRisk } from '#services/approval/policy/risk-line.ts';
 import { fieldsOf } from '#services/approval/policy/text.ts';
 import { namesAccount } from '#services/approval/same-call.ts';
 import { signInWords } from '#services/apps/connections/sign-in.ts';
+import { needsPage } from '#services/computers/browser-tools/needed-page.ts';
 import { isApproved } from '#services/memory/archive/sources.ts';
-import { ANNOUNCE_AGAIN, ANNOUNCE_TOOL } from '../browser-answers.ts';
+import { ANNOUNCE_AGAIN, ANNOUNCE_TOOL, LOOK_AGAIN } from '../browser-answers.ts';
 import { isAccessKey } from '../check/access.ts';
 import type { TasksEngine } from '../state.ts';
 import type { ApprovalBy, ApprovalDecision, Verdict } from '../types.ts';
@@ -128,7 +129,8 @@ export function decideApproval(
       store.maskUser({ taskId: approval.taskId, chatId: message.chatId }),
     );
     const note = changed ? changedInput(approval.input, stored) : null;
-    const again = approval.tool === ANNOUNCE_TOOL ? ANNOUNCE_AGAIN : '';
+    const again =
+      approval.tool === ANNOUNCE_TOOL ? ANNOUNCE_AGAIN : needsPage(approval.tool) ? LOOK_AGAIN : '';
     const call = approve ? (note ? `\n\n${note}` : '') + approvedInput(approval.tool, stored) + again : '';
     const isAwaited = deliver(
       engine,

@@ -67,7 +67,7 @@ test('each task has to work in its own tab while others need theirs', async () =
 });
 
 test('an approved click only runs in the tab of its task', async () => {
-  const { engine, store, task, decide, tabs, use, inNewTab } = await withTabs();
+  const { engine, store, task, decide, queued, tabs, use, inNewTab } = await withTabs();
   const first = task();
   expect(await use(first, OPEN)).toMatchObject(ALLOWED);
   const ordering = use(first, ORDER);
@@ -79,6 +79,8 @@ test('an approved click only runs in the tab of its task', async () => {
   expect(tabs).toEqual(['a', 'b']);
 
   await first.decideLate(...ORDER);
+  // The new run's tool server knows none of the old snapshot's elements.
+  expect(queued.at(-1)).toContain('Sieh zuerst mit einem Snapshot nach');
   const { runtime, daemonOptions, workspaceId, now } = engine;
   const restarted = new Engine(store, runtime, daemonOptions, workspaceId, now);
   engine.browserUses.splice(0, 2, ...restarted.browserUses);

@@ -5,6 +5,7 @@ import { toStorageError } from '#db/outage.ts';
 import { testTask } from '#db/store/testing.ts';
 import { whenIdle } from '#engine/chats/queue.ts';
 import { failedRun } from '#runtime/adapter.ts';
+import { writeMarkers } from '#services/tasks/markers.ts';
 import { FakeComputers } from '../../../../../test/fakes/computers.ts';
 import { addPerson } from '../members.ts';
 import { updateRound } from '../setup.ts';
@@ -657,6 +658,30 @@ describe('a wake-up', () => {
       expect(prompts('Paula')).toHaveLength(1 + next.length);
     }
     engine.groups.stop(chatId);
+  });
+
+  it('from outside causes a task of its own, like a request of a person in the same pass', async () => {
+    const scene: RoundScene = roundScene(
+      async (name, prompt, use) => {
+        if (name === 'Paula') return callFromOutside();
+        const guest = name === 'Emil' ? 'Carla' : /(\w+) kommt$/.exec(prompt.trim())?.[1];
+        return guest ? use('create_task', { title: guest, description: 'Bestätigen' }) : 'STILL';
+      },
+      { agents: ['Paula', 'Emil', 'Ida'] },
+    );
+    const { engine, store, chatId, agents, write, said } = scene;
+    const callFromOutside = () => {
+      const earlier = testTask(store, agents.Ida?.id ?? '', chatId, { status: 'done' });
+      writeMarkers(store, earlier, { external: true }, undefined);
+      engine.taskEnded(earlier);
+      for (const guest of ['Anna', 'Bruno'])
+        engine.groups.wake(chatId, agents.Ida?.id ?? '', `${guest} kommt`, () => {}, { external: true });
+      return 'Gern';
+    };
+    write('@Paula ruf an. @Emil bestätige Carla');
+    await whenIdle(engine);
+    const created = said().flatMap((text) => /Auftrag „(\w+)“ angelegt/.exec(text)?.[1] ?? []);
+    expect(created).toEqual(['Carla', 'Anna', 'Bruno']);
   });
 
   it("waits until a person's message to another agent is answered", async () => {

@@ -97,6 +97,9 @@ async function runPost(
   ]);
   const trigger = triggerId ? store.message(triggerId) : null;
 
+  // Each wake-up and each request of a person may cause a task, whatever else the pass has already caused.
+  if (live.external && (wakeId || turn.askedBy === 'person')) live.external.tasks = 0;
+
   const run: { id?: string; isRead?: boolean; result?: GroupPostResult; error?: unknown } = {};
   try {
     await engine.runAgent(chat, prompt, {

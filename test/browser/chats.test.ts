@@ -166,6 +166,7 @@ test('people see what they write in a chat whose messages have not come yet', as
   await page.unroute(requests);
   await list.getByText('Hauke hat Urlaub.').waitFor();
   expect(await written.count()).toBe(1);
+  await list.getByRole('separator', { name: 'Ab hier neu' }).waitFor();
 });
 
 test('a message that arrives while nobody looks stays unread until somebody looks, and is then read in every tab', async () => {

@@ -27,7 +27,10 @@ const BEFORE_CALL_MS = 5000;
  * takes its place.
  */
 export function useCallCards(chatId: string | null): Message[] {
-  const messages = useAppStore((state) => (chatId ? state.messages[chatId] : undefined));
+  // Before the chat has loaded, its list may hold only what the person has just sent.
+  const messages = useAppStore((state) =>
+    chatId && chatId in state.hasOlder ? state.messages[chatId] : undefined,
+  );
   const needsYou = useAppStore((state) => state.needsYou);
   const [callStart] = useState(() => new Date(Date.now() - BEFORE_CALL_MS).toISOString());
   // The times are from the daemon's clock, and this device's clock may be minutes ahead. So every message that was

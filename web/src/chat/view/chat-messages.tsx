@@ -41,7 +41,9 @@ export function ChatMessages({ view }: { view: OpenChat }) {
     return listed && missingTasks ? withoutTaskCards(listed, missingTasks.split(' ')) : listed;
   }, [isGroup, loaded, moderatorLines.shown, missingTasks]);
   const replies = useMemo(() => (isGroup && loaded ? threadReplies(loaded) : undefined), [isGroup, loaded]);
-  const newFrom = useNewMarker(chat, messages, page.ended);
+  // Before the chat has loaded, its list may hold only what the person has just sent.
+  const isLoaded = useAppStore(({ hasOlder }) => chat.id in hasOlder);
+  const newFrom = useNewMarker(chat, messages, isLoaded && page.ended);
 
   // A requested reply needs its thread to be open. The thread's own list then scrolls to the reply.
   const { setThread } = panels;

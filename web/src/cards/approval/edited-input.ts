@@ -449,7 +449,8 @@ const MONTHS = ['jan', 'feb', 'mär', 'apr', 'mai', 'jun', 'jul', 'aug', 'sep', 
 
 /**
  * "Fr., 17.01.31" and "17. Januar 2031" as "2031-01-17". Leaves out the weekday. Without a year, it is the day nearest to
- * the original one. Null for any other text, and if only that day has passed: in January, "31.12." can mean both years.
+ * the original one. Null for any other text, and if that nearest day has passed while the original one has not: in January,
+ * "31.12." can mean the last year or this one.
  */
 function dayOf(original: string, text: string): string | null {
   // The field of a list shows days as the app writes them.

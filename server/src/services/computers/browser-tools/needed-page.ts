@@ -50,8 +50,9 @@ export function jobsWithPage(
 }
 
 /**
- * Tells who needs the open tab of a use, which others then leave alone: the job that has it, or only a person who may have
- * filled in something there. Such a tab may change hands. No computer stays awake for that alone.
+ * Returns a function that tells who needs the open tab of a use, so that others leave it alone: the job that has it, or only
+ * a person who may have filled in something there. An agent may go on in a person's tab. No computer stays awake for one, or
+ * for the tab of a chat whose turn has ended.
  */
 export function whoNeedsTab(
   engine: Pick<Engine, 'browserUses' | 'now' | 'store' | 'workKey'>,

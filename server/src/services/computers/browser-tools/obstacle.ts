@@ -41,6 +41,12 @@ const POLL_MS = 500;
 const USES_SETTING = 'browser-uses';
 const STORED_USES = 200;
 
+/**
+ * How many tabs a job keeps from its earlier runs beside the last one, and how many of other jobs stay only for a person. A
+ * chat opens a new one for most questions, and a browser without memory answers no agent any more.
+ */
+const KEPT_TABS = 4;
+
 const TABS_TOOL = `${BROWSER_PREFIX}browser_tabs`;
 const CLOSE_TOOL = `${BROWSER_PREFIX}browser_close`;
 
@@ -133,7 +139,7 @@ interface Tabs {
   last: BrowserUse | undefined;
   own: BrowserUse | undefined;
   isOwnOpen: boolean;
-  /** Another job's open tab that somebody needs, and all that nobody needs. */
+  /** Another job's open tab that somebody needs, and all that nobody needs or that are too many. */
   needed: BrowserUse | undefined;
   left: BrowserUse[];
 }
@@ -155,14 +161,23 @@ function tabsFor(
   const holders = open.flatMap((id) => uses.findLast(({ tab }) => tab === id) ?? []);
   const own = uses.findLast((use) => use.job === job);
   const others = holders.filter((use) => use.job !== job);
+  const earlier = holders.filter((use) => use.job === job && use !== own && use.runId !== runId);
+  const returned = others.filter((use) => whoNeeds(use) === 'person');
   return {
     open,
     last,
     own,
     isOwnOpen: own !== undefined && holders.includes(own),
     needed: others.find((use) => whoNeeds(use) === 'job') ?? others.find(whoNeeds),
-    left: others.filter((use) => !whoNeeds(use)),
+    left: [...others.filter((use) => !whoNeeds(use)), ...tooMany(earlier), ...tooMany(returned)],
   };
+}
+
+/** The tabs that are closed because newer ones may still be needed. What a person may have filled in stays longest. */
+function tooMany(uses: BrowserUse[]): BrowserUse[] {
+  const isLess = (a: BrowserUse, b: BrowserUse) =>
+    Number(a.wasWithPerson ?? false) - Number(b.wasWithPerson ?? false) || a.at - b.at;
+  return uses.toSorted(isLess).slice(0, -KEPT_TABS);
 }
 
 /** Notes the tab in front for the last use, if its tab is not known yet and no other job keeps the one in front. */
@@ -265,6 +280,7 @@ function noteUse(
 ): void {
   const { browserUses, now } = engine;
   const last = browserUses.findLast(({ key }) => key === use.key);
+  // The job keeps its other open tabs.
   for (const earlier of browserUses.filter(({ key, job }) => key === use.key && job === use.job)) {
     const isOther = earlier.tab !== undefined && earlier.tab !== use.tab && open.includes(earlier.tab);
     if (isOther) earlier.runId = use.runId;

@@ -94,17 +94,18 @@ test('after a turn, a project gets what its agent has written, and all changes o
   const committed = async () => {
     const note = (name: string, path: string) => chatRun.noteTool(gate, { file_path: path }, name);
     note('Write', join(projects.root, 'a/b.md'));
+    note('Write', 'c.md');
     note('Write', '/elsewhere');
     note('Read', join(projects.root, 'a/read.md'));
     await chatRun.commitProject(gate);
     return commit.mock.lastCall?.[3];
   };
-  expect(await committed()).toEqual(['b.md']);
+  expect(await committed()).toEqual(['b.md', 'c.md']);
   expect(commit.mock.lastCall?.[4]).toEqual({ requestedBy: person });
   gate.containerShell = true;
   expect(await committed()).toBeUndefined();
   vi.spyOn(projects, 'hasBusyTask').mockReturnValue(true);
-  expect(await committed()).toEqual(['b.md']);
+  expect(await committed()).toEqual(['b.md', 'c.md']);
 });
 
 test('an app call sends the files that its card showed, even if it was approved late', async () => {

@@ -263,3 +263,16 @@ test('a returned page changes hands only when an agent has looked at it, and out
   expect(await use(task(), OPEN)).toMatchObject(MUST_CHOOSE);
   expect(tabs).toEqual(['a']);
 });
+
+test('a job keeps only the latest tabs of its earlier runs, and longest those that a person has had', async () => {
+  const { engine, agent, task, tabs, use } = await withTabs();
+  const job = task();
+  tabs.splice(0, Infinity, 'filled', 'b', 'c', 'd', 'e', 'f', 'last');
+  const at = engine.now().getTime();
+  const earlier = { key: agent.id, job: job.id, runId: 'run_over' };
+  engine.browserUses.push(
+    ...tabs.map((tab, index) => ({ ...earlier, at: at + index, tab, wasWithPerson: tab === 'filled' })),
+  );
+  expect(await use(job, NEW_TAB)).toMatchObject(ALLOWED);
+  expect(tabs).toEqual(['filled', 'd', 'e', 'f', 'last']);
+});

@@ -1,5 +1,6 @@
 import type { CardOf } from '@norv/shared/records/cards';
-import { expect, it } from 'vitest';
+import { expect, it, vi } from 'vitest';
+import { formatDateTime } from '../../client/format.ts';
 import { commitmentLine } from './commitment-line.ts';
 
 const card: CardOf<'commitment'> = {
@@ -19,4 +20,16 @@ it.each([
   ['running', 'Meldet sich von selbst, sobald „Zahlen“ fertig ist.'],
 ] as const)('a promise whose agent could not start about a task that is now %s', (status, line) => {
   expect(commitmentLine(card, { title: 'Zahlen', status }, 'der Auftrag')).toBe(line);
+});
+
+it.each([
+  ['Europe/Athens', ' (deine Ortszeit)'],
+  ['Europe/Vienna', ''],
+])('in %s, the time of a promise is followed by „%s“', (zone, addition) => {
+  const due = '2031-01-17T08:00:00.000Z';
+  // Formatted before the zone changes, because the date formats keep the zone of their first use.
+  const moment = formatDateTime(due);
+  vi.stubEnv('TZ', zone);
+  const line = commitmentLine({ ...card, trigger: 'time', due, hint: '' }, undefined, 'der Auftrag');
+  expect(line).toBe(`Meldet sich von selbst, am ${moment}${addition}.`);
 });

@@ -2,6 +2,7 @@ import type { CardOf } from '@norv/shared/records/cards';
 import type { Task } from '@norv/shared/records/task';
 import { isUnfinished } from '@norv/shared/tasks';
 import { formatDateTime } from '../../client/format.ts';
+import { differsFromGermanClock } from '../german-clock.ts';
 
 /**
  * The line below an agent's promise: what became of it, why it waits, or when the agent comes back. `anyTask` stands for
@@ -17,6 +18,11 @@ export function commitmentLine(
   const isWorking = trigger === 'task' && task && isUnfinished(task) && task.status !== 'blocked';
   if (hint && !isWorking) return `Wartet: ${hint}`;
   const occasion =
-    trigger === 'task' ? `sobald „${task?.title ?? anyTask}“ fertig ist` : due && `am ${formatDateTime(due)}`;
+    trigger === 'task' ? `sobald „${task?.title ?? anyTask}“ fertig ist` : due && `am ${momentHere(due)}`;
   return `Meldet sich von selbst${occasion ? `, ${occasion}` : ''}.`;
+}
+
+/** The agent's words above the card name the German time, so the card says when its own time is another one. */
+function momentHere(due: string): string {
+  return `${formatDateTime(due)}${differsFromGermanClock(new Date(due)) ? ' (deine Ortszeit)' : ''}`;
 }

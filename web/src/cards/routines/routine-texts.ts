@@ -1,10 +1,10 @@
-import { berlin } from '@norv/shared/berlin-time';
 import type { CardOf } from '@norv/shared/records/cards';
 import { GROUP_LIMITS, GROUP_WORK_MAX_POSTS } from '@norv/shared/records/round';
 import type { RoutineEvent, RoutineStatus } from '@norv/shared/records/routine';
 import { theAgent } from '@norv/shared/text';
 import { formatRate } from '../../widgets/format.ts';
 import type { StatusInfo } from '../../widgets/records/status.tsx';
+import { differsFromGermanClock } from '../german-clock.ts';
 
 type RoutineCardRecord = CardOf<'routine'>;
 
@@ -45,8 +45,7 @@ export function routineText({ kind, trigger }: RoutineCardRecord, agentName: str
 
 /** Adds to a schedule in words that its times are German, for people whose own clock shows another one. */
 export function scheduleHere(scheduleText: string): string {
-  const now = new Date();
-  const hasOtherTime = /\d:\d/.test(scheduleText) && berlin(now).hour !== now.getHours();
+  const hasOtherTime = /\d:\d/.test(scheduleText) && differsFromGermanClock(new Date());
   return hasOtherTime ? `${scheduleText} (deutsche Zeit)` : scheduleText;
 }
 

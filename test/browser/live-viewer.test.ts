@@ -841,4 +841,18 @@ test('a member of somebody else’s round sees the data and no control for them'
   expect(await menu.getByRole('heading').allTextContents()).toEqual(['Datensätze', 'Trigger']);
   expect(await menu.getByRole('button').or(menu.getByRole('switch')).count()).toBe(0);
   expect(refused).toEqual([]);
+
+  const [page] = (await ok<Artifact[]>(daemon, 'GET', '/api/artifacts')).filter(
+    ({ chatId }) => chatId === round.id,
+  );
+  await view.evaluate(async (path) => {
+    const body = JSON.stringify({ value: ['Holz'], origin: 'user' });
+    await fetch(path, { method: 'PUT', headers: { 'content-type': 'application/json' }, body });
+  }, `/api/artifacts/${page?.id}/data/karten`);
+  await ok(daemon, 'DELETE', `/api/groups/${round.id}/people/${user.id}`);
+  const owners = await openPage(daemon.url);
+  await owners.getByRole('button', { name: 'Rundenbrett' }).first().click();
+  await connected(owners);
+  await openMenu(owners);
+  await owners.getByText(/^Mia · /).waitFor();
 });

@@ -51,9 +51,11 @@ function writerOf(
   if (spec?.source) return 'Norvd';
   if (origin === 'user' || origin === 'page') {
     const chat = selectChat(state, chatId);
-    if (!chat || !isMultiPersonChat(chat) || actor === selectMyUserId(state)) return 'du';
+    if (actor === selectMyUserId(state)) return 'du';
+    // The page may have belonged to somebody who has left.
+    if (actor && isUserId(actor)) return chat?.group ? speakerLabel(chat, actor) : 'von Hand';
     // A page that may have written by itself names no person.
-    return actor && isUserId(actor) ? speakerLabel(chat, actor) : 'von Hand';
+    return chat && isMultiPersonChat(chat) ? 'von Hand' : 'du';
   }
   return origin === 'webhook' ? 'Webhook' : selectAgent(state, actor)?.name;
 }

@@ -16,7 +16,7 @@ import { chatColumn } from '../messages/column.ts';
 import { MessageList } from '../messages/message-list.tsx';
 import { OlderMessages } from './older-messages.tsx';
 import type { OpenChat } from './open-chat.ts';
-import { mainMessages, threadReplies, withoutTaskCards } from './threads.ts';
+import { mainMessages, threadReplies, withoutEmptyAnswers, withoutTaskCards } from './threads.ts';
 import { type FirstPage, useFirstPage } from './use-first-page.ts';
 import { useNewMarker } from './use-new-marker.ts';
 
@@ -38,7 +38,8 @@ export function ChatMessages({ view }: { view: OpenChat }) {
   );
   const messages = useMemo(() => {
     const listed = isGroup && loaded ? mainMessages(loaded, moderatorLines.shown) : loaded;
-    return listed && missingTasks ? withoutTaskCards(listed, missingTasks.split(' ')) : listed;
+    const shown = listed && withoutEmptyAnswers(listed);
+    return shown && missingTasks ? withoutTaskCards(shown, missingTasks.split(' ')) : shown;
   }, [isGroup, loaded, moderatorLines.shown, missingTasks]);
   const replies = useMemo(() => (isGroup && loaded ? threadReplies(loaded) : undefined), [isGroup, loaded]);
   // Before the chat has loaded, its list may hold only what the person has just sent.

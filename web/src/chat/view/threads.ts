@@ -54,3 +54,15 @@ export function withoutTaskCards(
 ): readonly Message[] {
   return messages.filter(({ card, text }) => card?.type !== 'task' || text || !taskIds.includes(card.taskId));
 }
+
+/**
+ * Removes answers without any content that stand before a card of the same agent. A restart leaves one behind if the agent
+ * had asked for an approval at once.
+ */
+export function withoutEmptyAnswers(messages: readonly Message[]): readonly Message[] {
+  return messages.filter(({ agentId, text, card, attachments, status, costEur }, index) => {
+    const next = messages[index + 1];
+    const isEmpty = !text && !card && !attachments && status === 'done' && costEur === null;
+    return !isEmpty || !agentId || !next?.card || next.agentId !== agentId;
+  });
+}

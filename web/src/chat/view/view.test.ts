@@ -3,7 +3,7 @@ import { expect, test } from 'vitest';
 import { aChat, aMessage, aRound, aTask } from '../../../../test/fakes/records.ts';
 import { markSeen } from '../../client/seen.ts';
 import { chatAndTaskCost, currentTask } from './agent-side-panel.tsx';
-import { mainMessages, threadReplies, unreadAnswers } from './threads.ts';
+import { mainMessages, threadReplies, unreadAnswers, withoutEmptyAnswers } from './threads.ts';
 import { firstNew } from './use-new-marker.ts';
 
 const note = { type: 'group-note', text: 'Emil ist dran' } as CardOf<'group-note'>;
@@ -41,6 +41,21 @@ test("the main list has no replies, and a thread has no moderator's remarks and 
   expect(ids(mainMessages(messages, false))).toEqual(['question', 'joined']);
   expect(ids(mainMessages(messages, true))).toEqual(['question', 'remark', 'joined']);
   expect(ids(threadReplies(messages).get('question'))).toEqual(['reply', 'second']);
+});
+
+test('an answer without words before a card of its agent is not shown, and any other is', () => {
+  const answer = { agentId: 'agt_ada', text: '', costEur: null } as const;
+  const messages = [
+    aMessage({ ...answer, id: 'alone' }),
+    aMessage({ ...answer, id: 'words', text: 'Ich schreibe Huber.' }),
+    aMessage({ ...answer, id: 'card', card: note }),
+    aMessage({ ...answer, id: 'empty' }),
+    aMessage({ ...answer, id: 'second_card', card: note }),
+    aMessage({ ...answer, id: 'answering', status: 'streaming' }),
+    aMessage({ ...answer, id: 'third_card', card: note }),
+  ];
+  const shown = withoutEmptyAnswers(messages).map(({ id }) => id);
+  expect(shown).toEqual(['alone', 'words', 'card', 'second_card', 'answering', 'third_card']);
 });
 
 test('an answer in a thread is unread until the thread is opened or the person answers there', () => {

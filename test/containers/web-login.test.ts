@@ -27,6 +27,7 @@ const ENV = {
 
 const LOGIN = ownToolStep('login', { site: SHOP });
 const SNAPSHOT = '#tool mcp__browser__browser_snapshot {}';
+const OPEN_TAB = toolStep('mcp__browser__browser_tabs', { action: 'new' });
 const navigate = (url: string) => toolStep('mcp__browser__browser_navigate', { url });
 
 describe.runIf(hasContainers() && hasPrograms('openssl'))('a web login in a real computer', () => {
@@ -71,7 +72,9 @@ describe.runIf(hasContainers() && hasPrograms('openssl'))('a web login in a real
     ]);
 
     await api('PATCH', `/api/web-logins/${id}`, { loginUrl: `${shop}/` });
-    const [, answer, , snapshot] = await turn(
+    // The page that asks for the second factor stays open for the person.
+    const [, , answer, , snapshot] = await turn(
+      OPEN_TAB,
       navigate(`${other}/enter`),
       LOGIN,
       navigate(`${shop}/`),

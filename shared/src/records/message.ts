@@ -39,7 +39,7 @@ export interface Message {
   cacheWrite?: number;
   /** The harness that produced the answer. */
   harness?: Harness;
-  /** The answer is cancelled because the daemon was restarted while the agent was writing it. */
+  /** The answer is cancelled because the daemon was restarted while the agent was writing it, and does not go on. */
   cutByRestart?: true;
   /** Only while streaming, and never stored: what the agent is doing right now. */
   activity?: string;

@@ -85,6 +85,16 @@ describe('start-up', () => {
     ]);
     expect(store.message(answer)).toMatchObject({ status: 'cancelled', text: 'halb', cutByRestart: true });
     expect(store.message(stopped)).not.toHaveProperty('cutByRestart');
+    // The daemon answers the message now, so nobody is told to write it again.
+    const order = {
+      cause: 'message',
+      ref: stopped,
+      agentId: agent.id,
+      chatId: chat.id,
+      created: '1',
+    } as const;
+    store.updateWaitingTurn(store.addWaitingTurn(order).nr, { answerId: answer });
+    expect(store.message(answer)).not.toHaveProperty('cutByRestart');
     expect(store.agent(agent.id)?.status).toBe('sleeping');
     expect(store.agent(blocked.id)?.status).toBe('blocked');
     expect(store.agent(waiting.agent.id)?.status).toBe('waiting');

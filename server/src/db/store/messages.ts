@@ -498,7 +498,8 @@ const MESSAGE_SELECT = `
       )
       WHEN m.author <> 'human' THEN (SELECT ${BOOKED} FROM costs WHERE run_id = m.run_id)
     END,
-    m.status = 'cancelled' AND EXISTS (SELECT 1 FROM runs WHERE id = m.run_id AND error = '${RESTARTED}'),
+    m.status = 'cancelled' AND EXISTS (SELECT 1 FROM runs WHERE id = m.run_id AND error = '${RESTARTED}')
+      AND NOT EXISTS (SELECT 1 FROM waiting_turns WHERE chat_id = m.chat_id AND answer_id = m.id AND begun IS NULL),
     CASE WHEN m.author = 'human' THEN (SELECT value FROM heartbeat WHERE key = '${WRITTEN_KEY}' || m.id) END
   FROM messages m`;
 

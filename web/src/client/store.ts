@@ -38,7 +38,10 @@ export interface ClientState {
   /** The error of the last request for the snapshot. */
   error: string | null;
   app: AppState | null;
-  /** By chat, for chats that were opened: messages, oldest first and without a gap up to the newest. */
+  /**
+   * By chat, for chats that were opened: messages, oldest first and without a gap up to the newest. Until `hasOlder` has the
+   * chat, these may be only the ones that the person has just sent.
+   */
   messages: ById<readonly Message[]>;
   /** By chat whose messages have loaded: whether there are older ones. */
   hasOlder: ById<boolean>;

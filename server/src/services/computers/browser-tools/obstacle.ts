@@ -234,7 +234,7 @@ export async function showAskedPage(engine: BrowserEngine, key: string): Promise
   const hasAsked = ({ job }: BrowserUse) => job !== null && jobs.includes(job);
   const asked = uses.findLast((use) => use.tab && open?.includes(use.tab) && hasAsked(use));
   const shown = uses.findLast(({ tab }) => tab === open?.[0]);
-  if (asked && shown && !hasAsked(shown)) await changeTab(engine, 'activate', asked);
+  if (asked && shown?.job && !hasAsked(shown)) await changeTab(engine, 'activate', asked);
 }
 
 function jobOf({ store }: Pick<Engine, 'store'>, runId: string): string | null {

@@ -181,6 +181,11 @@ test('a page that a person has opened themselves stays too, also in a restarted 
   tabs.splice(0, Infinity, 'restarted');
   await useScreen();
   expect(await use(task(), OPEN)).toMatchObject(MUST_CHOOSE);
+  const asking = await inNewTab('c');
+  asking.post(takeoverCard(agent.id, asking.id, 'Bitte den Code noch einmal eintippen'));
+  tabs.reverse();
+  await useScreen();
+  expect(tabs).toEqual(['restarted', 'c']);
 });
 
 test("a job's next run has to choose its tab when a person has left another one in front", async () => {

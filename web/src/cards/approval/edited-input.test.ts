@@ -85,6 +85,14 @@ test('the text of a mail is not changed without its HTML version, which the reci
 test('an amount in another currency is refused', () => {
   const { problems } = editedInput({ amount: 950, currency: 'USD' }, { amount: '900 €' });
   expect(problems).toEqual({ amount: 'Dieser Betrag steht in USD.' });
+  // Only the number would arrive, and 240 pounds would become 240 euros.
+  for (const amount of ['£240', '240 CHF']) {
+    expect(editedInput({ amount: 950 }, { amount }).problems, amount).toHaveProperty('amount');
+  }
+  expect(editedInput({ amount: 950 }, { amount: '240 €' })).toMatchObject({
+    input: { amount: 240 },
+    problems: {},
+  });
 });
 
 test('euros are refused where the app takes cents', () => {

@@ -378,8 +378,10 @@ function readNumber(kind: ArgumentKind, original: unknown, text: string, unit: s
   const typed = readAmount(text);
   if (!typed) return { problem: 'Das ist keine Zahl. Schreib sie so: „1.250,50“.' };
   const before = readAmount(String(original));
-  if (typed.currency && unit && typed.currency !== unit) {
-    return { problem: `Dieser Betrag steht in ${unit}.` };
+  // A call without a currency passes on only the number, and the app takes it for its own currency, mostly euros.
+  if (typed.currency && typed.currency !== (unit ?? '€')) {
+    const problem = `„${typed.currency}“ kommt hier nicht mit an. Schreib nur die Zahl, umgerechnet.`;
+    return { problem: unit ? `Dieser Betrag steht in ${unit}.` : problem };
   }
   if (kind !== 'number') {
     if (typed.unclearMark === ',') {

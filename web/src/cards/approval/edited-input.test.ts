@@ -89,6 +89,7 @@ test('an amount in another currency is refused', () => {
   for (const amount of ['£240', '240 CHF']) {
     expect(editedInput({ amount: 950 }, { amount }).problems, amount).toHaveProperty('amount');
   }
+  expect(typed('fees', ['950 CHF', '20 CHF'], '900 CHF, 20 CHF')).toEqual(['900 CHF', '20 CHF']);
   expect(editedInput({ amount: 950 }, { amount: '240 €' })).toMatchObject({
     input: { amount: 240 },
     problems: {},

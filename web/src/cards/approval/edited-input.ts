@@ -379,9 +379,10 @@ function readNumber(kind: ArgumentKind, original: unknown, text: string, unit: s
   if (!typed) return { problem: 'Das ist keine Zahl. Schreib sie so: „1.250,50“.' };
   const before = readAmount(String(original));
   // A call without a currency passes on only the number, and the app takes it for its own currency, mostly euros.
-  if (typed.currency && typed.currency !== (unit ?? '€')) {
+  const known = unit ?? before?.currency;
+  if (typed.currency && typed.currency !== (known ?? '€')) {
     const problem = `„${typed.currency}“ kommt hier nicht mit an. Schreib nur die Zahl, umgerechnet.`;
-    return { problem: unit ? `Dieser Betrag steht in ${unit}.` : problem };
+    return { problem: known ? `Dieser Betrag steht in ${known}.` : problem };
   }
   if (kind !== 'number') {
     if (typed.unclearMark === ',') {

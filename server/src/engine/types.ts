@@ -141,6 +141,8 @@ export interface RunCounters {
 /** Marks an externally triggered run and counts the tasks it has created. */
 export interface ExternalRun {
   tasks: number;
+  /** How many clicks or other orders the run answers. Each may cause a task. One if absent. */
+  orders?: number | undefined;
 }
 
 /** Why an agent runs without a message. */
@@ -152,8 +154,11 @@ export type WakeReason =
   | { kind: 'app'; messageId: string }
   /** `calls` has the ids of the webhook calls that the agent reads. */
   | { kind: 'routine'; routineId: string; calls?: readonly string[] }
-  /** `trigger` describes what happened on the artifact, and `chain` has the agents that asked for help with it. */
-  | { kind: 'artifact'; artifactId: string; trigger: string; chain?: string[] };
+  /**
+   * `trigger` describes what happened on the artifact: `orders` clicks or other causes that waited together. `chain` has
+   * the agents that asked for help with it.
+   */
+  | { kind: 'artifact'; artifactId: string; trigger: string; orders?: number; chain?: string[] };
 
 /** Where one run executes. */
 export interface RunLocation {

@@ -13,7 +13,7 @@ export const createTaskTool: ToolHandler = (engine, turn, args) => {
   }
   const limit = limitRefusal(engine, chat);
   if (limit) return `Kein Auftrag angelegt. ${limit}`;
-  if (external && context.external && context.external.tasks > 0) {
+  if (external && context.external && context.external.tasks >= (context.external.orders ?? 1)) {
     return 'Kein Auftrag angelegt: Aus einem Lauf von außen (Webhook, Artefakt) entsteht höchstens ein Auftrag — der läuft schon. Fass den Rest dort zusammen.';
   }
 

@@ -16,7 +16,8 @@ export function agentIdOf(chat: Chat, { group }: RunAgentOptions): string | null
 
 /** The marker of an externally triggered run, or null for any other run. */
 export function externalRun(engine: Engine, { external, wakeCall }: RunAgentOptions): ExternalRun | null {
-  return external ?? (externalWake(engine, wakeCall) ? { tasks: 0 } : null);
+  if (external || !externalWake(engine, wakeCall)) return external ?? null;
+  return { tasks: 0, orders: wakeCall?.kind === 'artifact' ? wakeCall.orders : 1 };
 }
 
 /** Returns the turn if it may run, otherwise null. Synchronous, so that the result still holds when the run begins. */

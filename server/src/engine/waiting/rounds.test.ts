@@ -176,3 +176,27 @@ it('orders and calls in a paused round outlive a page that is off and a routine 
   ]);
   expect(store.waitingTurns()).toEqual([]);
 });
+
+it('orders that reach an agent in one turn may each cause a task', async () => {
+  const answers: string[] = [];
+  const { engine, store, chatId, agents } = roundScene(async (_, prompt, use) => {
+    if (!prompt.includes('<wake_up')) return 'STILL';
+    for (const [title] of prompt.matchAll(/Bestellung \d/g))
+      answers.push(await use('create_task', { title, description: 'Packen' }));
+    answers.push(await use('create_task', { title: 'Noch etwas', description: 'Packen' }));
+    return 'STILL';
+  });
+  const place = { agentId: agents.Paula?.id ?? '', chatId };
+  store.createArtifact({ ...place, id: 'art_1', title: 'Bestellungen', path: '/1', bytes: 1, kind: 'html' });
+  engine.live.enable('art_1', { datasets: { orders: {} } });
+  store.transaction(() => {
+    for (const text of ['Bestellung 1', 'Bestellung 2'])
+      engine.waiting.add({ ...place, cause: 'artifact', ref: 'art_1', text });
+  });
+  await whenIdle(engine);
+  expect(answers.map((text) => /^(?:Auftrag „.*?“|Kein Auftrag) angelegt/.exec(text)?.[0])).toEqual([
+    'Auftrag „Bestellung 1“ angelegt',
+    'Auftrag „Bestellung 2“ angelegt',
+    'Kein Auftrag angelegt',
+  ]);
+});

@@ -127,7 +127,7 @@ export function wakeInRound(engine: Engine, chat: Chat, wakeUp: WakeUp): void {
         isNeeded = current !== null || isAccepted(reason);
         return current;
       },
-      ...(reason.kind === 'artifact' && { artifactId: reason.artifactId }),
+      ...(reason.kind === 'artifact' && { artifactId: reason.artifactId, orders: reason.orders }),
       ...{ onAnswerOpened, onStart, onRead },
     },
   );

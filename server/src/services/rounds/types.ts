@@ -90,6 +90,8 @@ export interface RoundWakeOptions {
   external?: boolean;
   /** The live artifact that caused the wake-up. Its viewers see the agent's activity. */
   artifactId?: string;
+  /** How many clicks or other orders the wake-up contains. Each may cause a task. One if absent. */
+  orders?: number | undefined;
   /** On whose word the agent is woken. */
   flags?: TaskFlags;
   /** Returns the prompt as it is when the post begins. Null if there is nothing left to do, and no post is made. */

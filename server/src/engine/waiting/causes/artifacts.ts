@@ -80,7 +80,7 @@ export const artifact: CauseActions = {
           }
           endWithdrawn(engine, withdrawn);
           firingsBegin(engine.live, begun);
-          return texts.length > 0 ? { ...reason, trigger: texts.join('\n\n') } : null;
+          return texts.length > 0 ? { ...reason, trigger: texts.join('\n\n'), orders: texts.length } : null;
         },
       },
     );

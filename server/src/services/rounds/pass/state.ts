@@ -147,6 +147,7 @@ export interface PendingWake {
   id: string;
   agentId: string;
   artifactId?: string;
+  orders?: number | undefined;
   currentText?(): string | null;
   onAnswerOpened?(messageId: string | null): void;
   onStart?(runId: string): void;

@@ -12,12 +12,14 @@ test('a search result reads as plain text, without the folders of a task and the
   expect(hitText({ sourceType: 'message', text: 'Dateien: docs/a.md' })).toBe('Dateien: docs/a.md');
 });
 
-test('only a fact that no versioned file held is said to leave no history', () => {
+test('the question before a fact is deleted says where it remains, and for whom', () => {
   const own = { text: 'Mag Tee', scope: 'norv', userId: 'usr_mia', promoted: '2026-05-01' } as const;
-  expect(forgetText(own)).toContain('bleibt kein Verlauf übrig');
-  expect(forgetText({ ...own, userId: null, promoted: null })).toContain('bleibt kein Verlauf übrig');
-  expect(forgetText({ ...own, userId: null })).toContain('bleibt er in deren Verlauf');
-  expect(forgetText({ ...own, scope: 'agent' })).toContain('bleibt er in deren Verlauf');
+  const isShown = 'bleibt er in deren Verlauf';
+  expect(forgetText(own)).not.toContain(isShown);
+  expect(forgetText({ ...own, userId: null, promoted: null })).not.toContain(isShown);
+  expect(forgetText({ ...own, userId: null })).toContain(isShown);
+  expect(forgetText({ ...own, scope: 'agent' })).toContain(isShown);
+  expect(forgetText(own)).toContain('im Git-Verlauf des Datenordners bleibt er');
 });
 
 test('a fact is labelled with those who read it', () => {

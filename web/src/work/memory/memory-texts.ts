@@ -66,7 +66,7 @@ export function scopeText(
 
 /**
  * The question before a fact is deleted. The memory files of agents and the shared one are versioned, and whoever sees an
- * agent can read its history.
+ * agent can read its history. The data folder also versions the file from which lost facts return.
  */
 export function forgetText({
   text,
@@ -75,10 +75,10 @@ export function forgetText({
   promoted,
 }: Pick<MemoryEntry, 'text' | 'scope' | 'userId' | 'promoted'>): string {
   const isVersioned = promoted !== null && (scope === 'agent' || !userId);
-  const rest = isVersioned
-    ? 'Stand er in einer Gedächtnis-Datei, bleibt er in deren Verlauf. Den eines Agenten lesen alle, die mit ihm arbeiten.'
-    : 'Anders als „Stimmt nicht“ bleibt kein Verlauf übrig.';
-  return `„${text}“ wird gelöscht — samt Suchindex. ${rest}`;
+  const shown = isVersioned
+    ? ' Stand er in einer Gedächtnis-Datei, bleibt er in deren Verlauf. Den eines Agenten lesen alle, die mit ihm arbeiten.'
+    : '';
+  return `„${text}“ wird gelöscht — samt Suchindex.${shown} In Backups und im Git-Verlauf des Datenordners bleibt er. Die öffnet nur, wer den Rechner verwaltet.`;
 }
 
 /**

@@ -188,7 +188,7 @@ it('content that is still being pasted during a hand-back never reaches the agen
   await vi.waitFor(() => expect(begun).toHaveBeenCalled(), 10_000);
 
   const audit = vi.spyOn(server.engine.store, 'audit');
-  const handedBack = raw(server, `${api}/hand-back`, { method: 'POST', body: '{"note":"fertig"}' });
+  const handedBack = raw(server, `${api}/hand-back`, { method: 'POST', body: '{"note":""}' });
   await vi.waitFor(async () => {
     const late = { method: 'POST', ...OWN, body: '{"text":"spät"}' };
     expect(await raw(server, `${view}/clipboard`, late)).toMatchObject({
@@ -202,7 +202,7 @@ it('content that is still being pasted during a hand-back never reaches the agen
   expect(await handedBack).toMatchObject({ status: 200, body: { control: 'agent' } });
   expect(await computers.clipboard(agent.id)).toBe('');
   expect(computers.log).toEqual([`ensure ${agent.id}`, `paste ${agent.id} text  ${size}`]);
-  expect(audit).toHaveBeenLastCalledWith('human', 'computer.handed_back', agent.id, { note: 'fertig' });
+  expect(audit).toHaveBeenLastCalledWith('human', 'computer.handed_back', agent.id, { note: '' });
 });
 
 it('an interrupted paste affects neither the daemon nor the hand-back', async () => {

@@ -80,6 +80,17 @@ describe('a takeover', () => {
     expect(started).toHaveLength(1);
   });
 
+  test('that nobody asked for sends its note to the agent as a message, once', async () => {
+    const { engine, store, key, agent } = await runningTask();
+    const chat = store.chatForAgent(agent.id, OWNER_ID)!;
+    await takeOverScreen(engine, key, OWNER_ID);
+    await handBackScreen(engine, key, ' Lieber Mittwoch ');
+    await handBackScreen(engine, key, ' Lieber Mittwoch ');
+    expect(store.messages(chat.id).filter(({ text }) => text === 'Lieber Mittwoch')).toMatchObject([
+      { author: 'human', userId: OWNER_ID },
+    ]);
+  });
+
   test('after its wait timed out, a task with two takeover cards is continued by one run', async () => {
     const { engine, store, run, key, taskId, chatId, agent, onlyNextPrompt } = await runningTask(NO_WAIT);
     expect(await run.call('request_takeover', { reason: 'Captcha' })).toBe(PAUSE);

@@ -15,7 +15,11 @@ import { attempt } from '#db/attempt.ts';
 import { StorageError } from '#db/outage.ts';
 import { QUESTION_SCREEN } from '#db/store/steps.ts';
 import type { Engine } from '#engine/index.ts';
-import { keepReturnedPages, showAskedPage } from '#services/computers/browser-tools/obstacle.ts';
+import {
+  keepReturnedPages,
+  showAskedPage,
+  takeoverCards,
+} from '#services/computers/browser-tools/obstacle.ts';
 import type { Computers } from '#services/computers/index.ts';
 import { keyAgent, keyRound, keyUser } from '#services/computers/keys.ts';
 import { screenReturnedText } from './browser-answers.ts';
@@ -52,15 +56,23 @@ export async function takeOverScreen(
 
 /**
  * Returns the screen from a person to the agent, closes their takeover cards with the note, and continues the tasks
- * that waited for it. Must contain no `await`: between closing the cards and the restarts, a task could otherwise be
- * started twice.
+ * that waited for it. If no card asked for the screen, the note becomes a message in the person's chat with the agent.
+ * Must contain no `await`: between closing the cards and the restarts, a task could otherwise be started twice.
  */
-export async function handBackScreen(engine: TasksEngine, key: string, rawNote: string): Promise<Computer> {
+export async function handBackScreen(
+  engine: TasksEngine & Pick<Engine, 'sendMessage'>,
+  key: string,
+  rawNote: string,
+): Promise<Computer> {
   const { store, webLogins } = engine;
   const computer = mustComputer(engine);
   const agentId = keyAgent(key);
   const userId = keyUser(key);
   const note = rawNote.trim();
+  const isUnasked = personHasScreen(engine, key) && takeoverCards(engine, key).length === 0;
+  const chat = note && isUnasked ? store.chatForAgent(agentId, userId) : null;
+  // Send it first. If that fails, the person still has the screen and the note.
+  if (chat) engine.sendMessage(chat.id, note, undefined, { userId });
   webLogins.handedBack(key);
   keepReturnedPages(engine, key);
   store.transaction(() => {
@@ -69,7 +81,7 @@ export async function handBackScreen(engine: TasksEngine, key: string, rawNote: 
     store.audit('human', 'computer.handed_back', agentId, data);
   });
   const info = computer.handBack(key);
-  restartWaitingTasks(engine, key, note);
+  restartWaitingTasks(engine, key, chat ? '' : note);
   return info;
 }
 

@@ -343,7 +343,7 @@ test('agents cannot push what waits for a closed laptop, but their own commits',
   git(inMirror, 'worktree', 'add', '-q', '--detach', own, 'origin/main');
   git(own, 'cherry-pick', 'main');
   git(own, 'push', '-q', 'origin', 'HEAD:refs/heads/fix');
-  expect(git(origin, 'log', '--format=%s', '--all')).toBe('fix\nfirst');
+  expect(git(origin, 'log', '--format=%s', '--all', '--topo-order')).toBe('fix\nfirst');
   push('--delete', 'before');
 
   device.closed = false;

@@ -326,6 +326,8 @@ test('agents cannot push what waits for a closed laptop, but their own commits',
   git(app, 'commit', '-qm', 'first');
   git(app, 'remote', 'add', 'origin', origin);
   git(app, 'push', '-q', 'origin', 'main');
+  // A branch that the mirror writes in the same second counts as unchanged.
+  utimesSync(join(app, '.git/refs/heads/main'), 1, 1);
   // Such a folder is ignored, and therefore exists only on the laptop.
   git(app, 'config', 'core.hooksPath', '.husky/_');
   await sync();

@@ -327,7 +327,7 @@ test("an agent's page is shown with its card, and can do nothing in the person's
 });
 
 test('a chat that is deleted while its agent answers is replaced by a fresh one, and does not come back', async () => {
-  const { chat } = await norvd.hire('Olga');
+  const { agent, chat } = await norvd.hire('Olga');
   const page = await openChat(chat, { viewport: SIZES.phone });
   await title(page, chat.title).waitFor();
   const writing = norvd.pause();
@@ -351,7 +351,9 @@ test('a chat that is deleted while its agent answers is replaced by a fresh one,
 
   // Events arrive in order: once the page shows an agent made after the run's end, it has seen all of that run.
   const agents = async () => (await norvd.ask<AppState>('GET', '/api/state')).agents;
-  await expect.poll(async () => (await agents()).some(({ status }) => status === 'working')).toBe(false);
+  const isWorking = async () =>
+    (await agents()).some(({ id, status }) => id === agent.id && status === 'working');
+  await expect.poll(isWorking).toBe(false);
   await norvd.hire('Petra');
   await page.getByRole('link', { name: 'Chats', exact: true }).click();
   await page.getByRole('main').getByText('Petra', { exact: true }).waitFor();

@@ -307,7 +307,13 @@ test.each([360, 412])('the days of a date picker are large enough for a finger a
     isMobile: true,
   });
   await page.locator('.date-picker-trigger').tap();
-  const day = await page.locator('.calendar-day:not([data-outside])').first().boundingBox();
-  expect(Math.min(day?.width ?? 0, day?.height ?? 0)).toBeGreaterThanOrEqual(44);
+  const day = page.locator('.calendar-day:not([data-outside])').first();
+  // The popover grows while it opens.
+  await expect
+    .poll(async () => {
+      const { width = 0, height = 0 } = (await day.boundingBox()) ?? {};
+      return Math.min(width, height);
+    })
+    .toBeGreaterThanOrEqual(44);
   expect(await page.evaluate(() => document.documentElement.scrollWidth)).toBe(width);
 });

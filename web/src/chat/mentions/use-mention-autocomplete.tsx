@@ -68,8 +68,10 @@ export function useMentionAutocomplete(
     // The cursor moves in the next frame. Until then the text before it would open the menu again.
     setDismissed(next.slice(0, before.length));
     requestAnimationFrame(() => {
-      inputRef.current?.focus();
-      inputRef.current?.setSelectionRange(caret, caret);
+      const field = inputRef.current;
+      field?.focus();
+      // Whoever types on at once has the cursor behind the new words already.
+      if (field?.value === next) field.setSelectionRange(caret, caret);
     });
   }
 

@@ -145,6 +145,6 @@ test('a visit that meets no PDF loads nothing of the renderer', async () => {
   // The page loads the code of its other screens after the first one. Wait for that.
   await expect.poll(() => requested.some((address) => address.includes('memory-screen'))).toBe(true);
   await page.waitForLoadState('networkidle');
-  // Its files begin with "pdf". Hashes at the end of other names may contain it too.
+  // The renderer's files begin with "pdf". Hashes at the end of other names may contain it too.
   expect(requested.filter((address) => address.includes('/pdf'))).toEqual([]);
 });

@@ -31,6 +31,11 @@ export function selectChat({ app }: ClientState, chatId: Id): Chat | undefined {
   return byId(app?.chats, chatId);
 }
 
+/** Whether a chat's messages have loaded. Before that, its list may hold only what the person has just sent. */
+export function selectHasLoaded({ hasOlder }: ClientState, chatId: string): boolean {
+  return chatId in hasOlder;
+}
+
 export function selectTask({ app }: ClientState, taskId: Id): Task | undefined {
   return byId(app?.tasks, taskId);
 }

@@ -71,7 +71,7 @@ export async function handBackScreen(
   const note = rawNote.trim();
   const isUnasked = personHasScreen(engine, key) && takeoverCards(engine, key).length === 0;
   const chat = note && isUnasked ? store.chatForAgent(agentId, userId) : null;
-  // Send it first. If that fails, the person still has the screen and the note.
+  // The note is sent first. If that fails, the person still has the screen and the note.
   if (chat) engine.sendMessage(chat.id, note, undefined, { userId });
   webLogins.handedBack(key);
   keepReturnedPages(engine, key);

@@ -2,6 +2,7 @@ import type { CardType } from '@norv/shared/records/cards';
 import type { Message } from '@norv/shared/records/message';
 import { useEffect, useState } from 'react';
 import { loadMessages } from '../../client/loading/loaders.ts';
+import { selectHasLoaded } from '../../client/selectors.ts';
 import { emptyList, useAppStore } from '../../client/store.ts';
 
 const CALL_CARD_TYPES: ReadonlySet<CardType> = new Set<CardType>([
@@ -27,9 +28,8 @@ const BEFORE_CALL_MS = 5000;
  * takes its place.
  */
 export function useCallCards(chatId: string | null): Message[] {
-  // Before the chat has loaded, its list may hold only what the person has just sent.
   const messages = useAppStore((state) =>
-    chatId && chatId in state.hasOlder ? state.messages[chatId] : undefined,
+    chatId && selectHasLoaded(state, chatId) ? state.messages[chatId] : undefined,
   );
   const needsYou = useAppStore((state) => state.needsYou);
   const [callStart] = useState(() => new Date(Date.now() - BEFORE_CALL_MS).toISOString());

@@ -85,7 +85,7 @@ test('the text of a mail is not changed without its HTML version, which the reci
 test('an amount in another currency is refused', () => {
   const { problems } = editedInput({ amount: 950, currency: 'USD' }, { amount: '900 €' });
   expect(problems).toEqual({ amount: 'Dieser Betrag steht in USD.' });
-  // Only the number would arrive, and 240 pounds would become 240 euros.
+  // The app gets only the number, so 240 pounds would become 240 euros.
   for (const amount of ['£240', '240 CHF']) {
     expect(editedInput({ amount: 950 }, { amount }).problems, amount).toHaveProperty('amount');
   }

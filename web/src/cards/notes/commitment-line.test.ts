@@ -27,7 +27,7 @@ it.each([
   ['Europe/Vienna', ''],
 ])('in %s, the time of a promise is followed by „%s“', (zone, addition) => {
   const due = '2031-01-17T08:00:00.000Z';
-  // Formatted before the zone changes, because the date formats keep the zone of their first use.
+  // The time is formatted before the zone changes, because date formats keep the zone of their first use.
   const moment = formatDateTime(due);
   vi.stubEnv('TZ', zone);
   const line = commitmentLine({ ...card, trigger: 'time', due, hint: '' }, undefined, 'der Auftrag');

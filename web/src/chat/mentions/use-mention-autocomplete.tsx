@@ -70,7 +70,7 @@ export function useMentionAutocomplete(
     requestAnimationFrame(() => {
       const field = inputRef.current;
       field?.focus();
-      // Whoever types on at once has the cursor behind the new words already.
+      // The cursor stays where it is if the person has typed more since choosing the name.
       if (field?.value === next) field.setSelectionRange(caret, caret);
     });
   }

@@ -1,7 +1,7 @@
 import type { Agent } from '@norv/shared/records/agent';
 import { Suspense, useEffect, useMemo } from 'react';
 import { byId } from '../../client/lookup.ts';
-import { selectTask } from '../../client/selectors.ts';
+import { selectHasLoaded, selectTask } from '../../client/selectors.ts';
 import { emptyList, getAppState, useAppStore } from '../../client/store.ts';
 import { Button } from '../../ui/controls/button.tsx';
 import { Skeleton } from '../../ui/display/skeleton.tsx';
@@ -42,8 +42,7 @@ export function ChatMessages({ view }: { view: OpenChat }) {
     return shown && missingTasks ? withoutTaskCards(shown, missingTasks.split(' ')) : shown;
   }, [isGroup, loaded, moderatorLines.shown, missingTasks]);
   const replies = useMemo(() => (isGroup && loaded ? threadReplies(loaded) : undefined), [isGroup, loaded]);
-  // Before the chat has loaded, its list may hold only what the person has just sent.
-  const isLoaded = useAppStore(({ hasOlder }) => chat.id in hasOlder);
+  const isLoaded = useAppStore((state) => selectHasLoaded(state, chat.id));
   const newFrom = useNewMarker(chat, messages, isLoaded && page.ended);
 
   // A requested reply needs its thread to be open. The thread's own list then scrolls to the reply.

@@ -4,7 +4,7 @@ import { useEffect } from 'react';
 import { onLook } from '../../client/presence.ts';
 import { canMarkSeen, joinedAt, later } from '../../client/rules/chats.ts';
 import { markSeen } from '../../client/seen.ts';
-import { selectMyUserId, useMyUserId } from '../../client/selectors.ts';
+import { selectHasLoaded, selectMyUserId, useMyUserId } from '../../client/selectors.ts';
 import { emptyList, getAppState, useAppStore } from '../../client/store.ts';
 import { unreadAnswers } from './threads.ts';
 
@@ -17,10 +17,11 @@ export function useMarkSeen(chat: Chat): void {
   const last = chat.lastMessage?.created ?? '';
   // With a new connection, the effect runs again and sends the markers that could not be sent without one.
   const reconnects = useAppStore((state) => state.reconnects);
-  // Unread answers are only known once the messages are there, and not only one that the person has just sent.
+  // Unread answers are only known once the messages are there.
   const isLoaded = useAppStore(
-    ({ messages, hasOlder }) =>
-      chat.type !== 'group' || (chat.id in hasOlder && (messages[chat.id]?.at(-1)?.created ?? '') >= last),
+    (state) =>
+      chat.type !== 'group' ||
+      (selectHasLoaded(state, chat.id) && (state.messages[chat.id]?.at(-1)?.created ?? '') >= last),
   );
   // biome-ignore lint/correctness/useExhaustiveDependencies: of the chat only these matter
   useEffect(() => {

@@ -129,7 +129,7 @@ test('a message that its person has seen meanwhile rings nowhere, but notices an
   post({ author: 'system', text: 'Zusage wartet', taskId: 'tsk_1' });
   const { created } = post({ card: approval('Mail an Meyer') });
   store.moveSeenMarkers(OWNER_ID, { [chat.id]: created });
-  // The marker covers its whole millisecond.
+  // The seen marker covers its whole millisecond.
   await vi.waitUntil(() => Date.now() > Date.parse(created), { interval: 1 });
   post({ text: 'Die Post ist da' });
   expect(await shown()).toEqual([

@@ -484,6 +484,17 @@ type Booked = [
 const BOOKED = 'json_array(sum(eur), sum(tokens_in + tokens_out), sum(cache_read), sum(cache_write))';
 
 /**
+ * Whether others see to an answer that a restart has cut off, so that nobody has to ask for it again: the message still
+ * waits for its turn, no message has asked for the post in a round (a reminder or routine comes again or says why not),
+ * or a card offers to continue the round.
+ */
+const GOES_ON = `(
+  EXISTS (SELECT 1 FROM waiting_turns WHERE chat_id = m.chat_id AND answer_id = m.id AND begun IS NULL)
+  OR EXISTS (SELECT 1 FROM group_cycles WHERE id = m.cycle_id AND start_message_id IS NULL)
+  OR EXISTS (SELECT 1 FROM messages WHERE cycle_id = m.cycle_id AND ${cardField('type')} = 'group-paused'
+    AND ${cardField('reason')} = 'restart'))`;
+
+/**
  * The columns of a message. A voice call's message has no run of its own, and gets the costs of all the call's turns.
  */
 const MESSAGE_SELECT = `
@@ -499,7 +510,7 @@ const MESSAGE_SELECT = `
       WHEN m.author <> 'human' THEN (SELECT ${BOOKED} FROM costs WHERE run_id = m.run_id)
     END,
     m.status = 'cancelled' AND EXISTS (SELECT 1 FROM runs WHERE id = m.run_id AND error = '${RESTARTED}')
-      AND NOT EXISTS (SELECT 1 FROM waiting_turns WHERE chat_id = m.chat_id AND answer_id = m.id AND begun IS NULL),
+      AND NOT ${GOES_ON},
     CASE WHEN m.author = 'human' THEN (SELECT value FROM heartbeat WHERE key = '${WRITTEN_KEY}' || m.id) END
   FROM messages m`;
 

@@ -828,3 +828,21 @@ it('a conversation rests after a restart, and a work round asks whether to conti
   expect(notes()[0]).toContain('[restart answered]');
   expect(said().at(-1)).toBe('Paula: Paula hier');
 });
+
+it.each([
+  ['are told to ask again for an answer in a conversation', true, '@Paula wann?', {}],
+  ['only get a card in a work round', false, '@Paula wann?', { mode: 'work', goal: 'Umziehen' }],
+  ['only wait for a reminder, which comes again', false, null, {}],
+])('after a restart, people %s', async (_case, isToldToAsk, question, changes) => {
+  const held = heldPosts();
+  const { engine, store, chatId, agents, write } = roundScene(held.say);
+  const leadId = agents.Paula?.id ?? '';
+  if (question) write(question);
+  else engine.groups.wake(chatId, leadId, 'Erinnere an die Frist', () => {});
+  await held.next();
+  updateRound(engine, chatId, { leadId, ...changes });
+  store.recoverAfterRestart();
+  engine.groups.init();
+  const cutOff = store.messages(chatId).find(({ status }) => status === 'cancelled');
+  expect([cutOff?.agentId, cutOff?.cutByRestart === true]).toEqual([leadId, isToldToAsk]);
+});

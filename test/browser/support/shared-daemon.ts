@@ -7,7 +7,7 @@ import type { Chat } from '@norv/shared/records/chat';
 import type { Message } from '@norv/shared/records/message';
 import type { PairingCode } from '@norv/shared/records/pairing';
 import type { AppState, User } from '@norv/shared/records/state';
-import { beforeAll, expect } from 'vitest';
+import { afterEach, beforeAll, expect } from 'vitest';
 import { openDb } from '../../../server/src/db/open.ts';
 import { Store } from '../../../server/src/db/store/index.ts';
 import type { NotPromise } from '../../../server/src/db/tx.ts';
@@ -32,13 +32,15 @@ export function shareDaemon(env: () => Record<string, string> = () => ({})): Sha
     await shared.start(folder, env());
     return () => rm(folder, { recursive: true, force: true, maxRetries: 10 });
   });
+  // An agent that a failed test leaves at a pause would stay at work in all tests after it.
+  afterEach(() => shared.releasePauses());
   return shared;
 }
 
 export class SharedDaemon {
   #daemon: TestDaemon | undefined;
   #folder = '';
-  #pauses = 0;
+  readonly #pauses: Pause[] = [];
   readonly #scenes: { system: string; prompt: string; runs: string[][] }[] = [];
 
   async start(folder: string, env: Record<string, string>): Promise<void> {
@@ -131,7 +133,13 @@ export class SharedDaemon {
   }
 
   pause(): Pause {
-    return pauseAt(join(this.#folder, `pause-${++this.#pauses}`));
+    const pause = pauseAt(join(this.#folder, `pause-${this.#pauses.length}`));
+    this.#pauses.push(pause);
+    return pause;
+  }
+
+  releasePauses(): void {
+    for (const pause of this.#pauses) pause.release();
   }
 
   /** Writes records to the database that no request can create directly. Open pages don't learn of them. */

@@ -50,13 +50,20 @@ test('a sign-in page between browser and daemon does not count as the daemon', a
     answer.mockImplementationOnce(signInPage).mockImplementationOnce(signInPage);
     await expect(api.people().catch(isMissingAnswer)).resolves.toBe(true);
   }
-  // A firewall refuses one request, and the daemon still answers others.
-  answer.mockResolvedValueOnce(new Response('<h1>Gesperrt</h1>', { status: 403 }));
-  answer.mockResolvedValueOnce(Response.json({ version: '1.0.0' }));
-  await expect(api.people().catch(isMissingAnswer)).resolves.toBe(false);
   answer.mockResolvedValueOnce(Response.json({ error: 'Diesen Chat gibt es nicht mehr.' }, { status: 404 }));
   await expect(api.people().catch(isMissingAnswer)).resolves.toBe(false);
 });
+
+test.each([200, 403, 406])(
+  'a page with status %i that a firewall puts in place of one answer is a refusal',
+  async (status) => {
+    answer.mockResolvedValueOnce(new Response('<h1>Gesperrt</h1>', { status }));
+    answer.mockResolvedValueOnce(Response.json({ version: '1.0.0' }));
+    const refused = api.uploadAttachment('chat_1', new Blob(), { name: 'Vertrag.pdf' });
+    await expect(refused.catch(isMissingAnswer)).resolves.toBe(false);
+    await expect(refused).rejects.toThrow('Unterwegs abgelehnt');
+  },
+);
 
 test('queries leave out values that are not set', async () => {
   for (const [wanted, query] of [

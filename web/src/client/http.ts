@@ -19,6 +19,9 @@ export class RequestError extends Error {
 /** Replaces the browser's own error message, which is English and differs between browsers. */
 export const NO_ANSWER = 'Keine Antwort von norvd — versuch es noch einmal.';
 
+/** Also has to fit on the chip of a file that was not uploaded. */
+const BLOCKED = 'Unterwegs abgelehnt, etwa von einer Firewall.';
+
 /** Dispatches `changed` each time that the daemon has answered a request other than GET. */
 export const changeEvents = new EventTarget();
 
@@ -56,12 +59,12 @@ export function listOf<T>(answer: T[]): T[] {
 }
 
 /**
- * Returns an answer that has data, and throws `NO_ANSWER` otherwise: a sign-in page between browser and daemon answers
- * successfully, too.
+ * Returns an answer that has data, and throws otherwise: what stands between browser and daemon may answer successfully,
+ * too.
  */
-export function withData<T>(answer: T): T {
+export async function withData<T>(answer: T): Promise<T> {
   if (Object.keys(Object(answer)).length > 0) return answer;
-  throw new Error(NO_ANSWER);
+  throw await answeredByOthers();
 }
 
 export interface UploadOptions {
@@ -129,18 +132,24 @@ async function readJson(response: Response): Promise<unknown> {
   }
 }
 
-/** The statuses of sign-in pages, for example of a WLAN. When the daemon refuses with one of them, it gives a reason. */
-const SIGN_IN_STATUS = [403, 404, 511];
+/** The status with which sign-in pages answer, for example those of a WLAN. Others use a status below 500. */
+const SIGN_IN_STATUS = 511;
 const SIGN_IN_MS = 4000;
 
 async function refusal({ status }: Response, answer: unknown): Promise<Error> {
   const reason = field(answer, 'error') ?? null;
-  if (reason === null && SIGN_IN_STATUS.includes(status)) {
-    // A virus scanner or firewall refuses only this request, and would refuse it again each time.
-    const error = await askDaemon(AbortSignal.timeout(SIGN_IN_MS)).catch((missing: Error) => missing);
-    if (error) return error;
-  }
+  // When the daemon refuses something, it gives a reason.
+  if (reason === null && (status < 500 || status === SIGN_IN_STATUS)) return answeredByOthers(status);
   return new RequestError(reason === null ? `HTTP ${status}` : String(reason), status, field(answer, 'now'));
+}
+
+/**
+ * The error for an answer that is not the daemon's. A sign-in page answers all requests, so they have to wait. A virus
+ * scanner or firewall refuses only this one, and would refuse it again each time.
+ */
+async function answeredByOthers(status?: number): Promise<Error> {
+  const missing = await askDaemon(AbortSignal.timeout(SIGN_IN_MS)).catch((error: Error) => error);
+  return missing ?? new RequestError(BLOCKED, status);
 }
 
 /** Resolves once the daemon has answered a request that changes nothing. Rejects with `NO_ANSWER`. */

@@ -20,7 +20,7 @@ export async function sendOnce<T>(content: readonly string[], send: (id: string)
   repeatable.set(key, id);
   let forgetMs = REPEATED_MS;
   try {
-    const answer = withData(await send(id));
+    const answer = await withData(await send(id));
     forgetMs = DOUBLE_CLICK_MS;
     return answer;
   } finally {

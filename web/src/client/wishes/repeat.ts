@@ -81,7 +81,7 @@ export async function untilAnswered<T>(
         kept.setTurn(id, Object.assign(turn, { isSent: true }));
         onAttempt?.(now + answerMs);
         const mark = { id, until: now + clockAheadMs + answerMs, age: now - wanted };
-        return withData(await send(mark, ended));
+        return await withData(await send(mark, ended));
       }
     } catch (error) {
       signal.throwIfAborted();

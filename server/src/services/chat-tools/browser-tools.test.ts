@@ -110,8 +110,11 @@ test('asks a person to take over the screen, and reports what they did', async (
 
   const other = call('request_takeover', { reason: 'Noch einmal' });
   computers.takeOver(gate.key, 'usr_owner');
-  engine.tasks.releaseChatCards(chat.id, 'Lass es', { user: 'usr_owner', source: 'chat' });
-  expect(await other).toMatch(/Beende deinen Lauf .* Browser-Aktionen warten, bis er zurückgibt\.$/);
+  engine.tasks.releaseChatCards(chat.id, 'Bestell noch Vasen', { user: 'usr_owner', source: 'chat' });
+  // The message may only order something else as well.
+  expect(await other).toMatch(
+    /Beende deinen Lauf .* bitte danach noch einmal darum.* Browser-Aktionen warten, bis er zurückgibt\.$/,
+  );
 });
 
 test('pauses the turn if the screen is not returned, and starts a new turn when it is', async () => {

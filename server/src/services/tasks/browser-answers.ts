@@ -4,7 +4,7 @@ import type { CardOf } from '@norv/shared/records/cards';
 import { cut } from '@norv/shared/text';
 import { actionKey, displayText, fieldsOf } from '#services/approval/policy/text.ts';
 import { LOGIN_TOOL, type LoginCall } from '#services/web-logins/tool.ts';
-import { insteadResult } from './cards/texts.ts';
+import { ASK_AGAIN, insteadResult } from './cards/texts.ts';
 import type { CheckPreset, Verdict } from './types.ts';
 
 /** The fields that the results of the task check and the chat check have in common. */
@@ -55,7 +55,7 @@ export function takeoverAnswer(verdict: Verdict, personHasScreen: boolean): stri
     case 'answer':
       return `${screenReturnedText(verdict.text)} Prüfe mit einem Snapshot, wo du stehst.`;
     case 'instead':
-      return insteadResult(verdict) + (personHasScreen ? SCREEN_STILL_TAKEN : '');
+      return `${insteadResult(verdict)} ${ASK_AGAIN}${personHasScreen ? SCREEN_STILL_TAKEN : ''}`;
     case 'approved':
     case 'rejected':
       return 'Zurückgegeben.';

@@ -265,7 +265,9 @@ describe('a message instead of a decision', () => {
       [
         expect.stringContaining(`Deine Bitte um Freigabe („${title.slice(0, 8)}`),
         'Deine Rückfrage „Welches Hotel?“ beantwortet der Nutzer mit dieser Nachricht.',
-        'Deine Bitte um Übernahme („Login“) ist hinfällig.',
+        expect.stringMatching(
+          /^Deine Bitte um Übernahme \(„Login“\) ist hinfällig\. .*bitte danach noch einmal darum/,
+        ),
         '',
         'Der Nutzer hat stattdessen geschrieben:',
         '',

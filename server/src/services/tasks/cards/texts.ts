@@ -33,6 +33,10 @@ const CEO_HAS = 'Der CEO hat im Namen des Nutzers';
 const IF_STILL_WANTED =
   'Spricht die neue Nachricht nicht gegen sie, ruf sie danach noch einmal auf: Der Nutzer bekommt dann eine neue Karte.';
 
+/** The same for a takeover or an app, without which the agent would leave a half-finished order as it is. */
+export const ASK_AGAIN =
+  'Spricht die neue Nachricht nicht gegen das, wofür du sie brauchst, bitte danach noch einmal darum: Der Nutzer bekommt dann eine neue Karte.';
+
 /** The result of a waiting call if the person wrote a message instead of deciding. */
 export function insteadResult({ text, elsewhere }: InsteadVerdict): string {
   if (elsewhere === 'other') {
@@ -138,8 +142,8 @@ function replacedLine(card: InsteadCard): string {
     case 'question':
       return `Deine Rückfrage ${subject} beantwortet der Nutzer mit dieser Nachricht.`;
     case 'takeover':
-      return `Deine Bitte um Übernahme (${subject}) ist hinfällig.`;
+      return `Deine Bitte um Übernahme (${subject}) ist hinfällig. ${ASK_AGAIN}`;
     case 'app-request':
-      return `Deine App-Anfrage (${subject}) ist hinfällig.`;
+      return `Deine App-Anfrage (${subject}) ist hinfällig. ${ASK_AGAIN}`;
   }
 }

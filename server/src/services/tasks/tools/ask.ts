@@ -11,7 +11,7 @@ import { changeCard } from '#services/announce.ts';
 import { APP_REQUESTS_SCHEMA, APP_REQUESTS_TOOL } from '#services/apps/requests/tool.ts';
 import { announceTaskNews } from '#services/ceo/task-news.ts';
 import { asText } from '#services/text.ts';
-import { appGranted, insteadResult } from '../cards/texts.ts';
+import { ASK_AGAIN, appGranted, insteadResult } from '../cards/texts.ts';
 import { canContinue, suspendRun } from '../cards/waits.ts';
 import { screenFor } from '../screen.ts';
 import type { RunContext, TasksEngine } from '../state.ts';
@@ -189,7 +189,7 @@ async function requestApp(
     case 'rejected':
       return verdict.rationale ?? NO_ANSWER;
     case 'instead':
-      return `${insteadResult(verdict)} ${name} bekommst du nicht.`;
+      return `${insteadResult(verdict)} ${name} bekommst du nicht. ${ASK_AGAIN}`;
     case 'approved':
       return NO_ANSWER;
   }

@@ -220,7 +220,7 @@ describe('ask_question', () => {
 it.each<[CardOutcome, RegExp, string?]>([
   [{ kind: 'answer', text: 'Frei.' }, /^Frei\. Neue Werkzeuge .* mit Linear fort\.$/, 'Frei.'],
   [{ kind: 'rejected', rationale: 'Nein.', byCeo: false }, /^Nein\.$/],
-  [{ kind: 'instead', text: 'Lass es' }, /„Lass es“.* Linear bekommst du nicht\.$/],
+  [{ kind: 'instead', text: 'Lass es' }, /„Lass es“.* Linear bekommst du nicht\. .*noch einmal darum/],
   [{ kind: 'timeout' }, /^PAUSE/],
 ])('request_app answers the outcome %j', async (outcome, answer, restart) => {
   const { engine, chatId, begin, steps } = await taskBench();

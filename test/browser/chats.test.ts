@@ -96,7 +96,8 @@ test('nothing jumps on the way through a long chat, also while an answer grows a
       return Math.round(place() - top - moved);
     }, way);
   };
-  const jumps: number[] = [];
+  // At the end, the view follows what the agent writes. So the first step leaves it.
+  const jumps = [await jumpAfter(450)];
   for (const pause of pauses) {
     pause.release();
     jumps.push(await jumpAfter(450));

@@ -338,3 +338,24 @@ test('a message stands in the list before the daemon has it, and only once when 
   const stored = (await norvd.sent(chat)).find(({ text }) => text === 'Hallo Jonas');
   await expect.poll(() => rows.evaluateAll((all) => all.map(({ id }) => id))).toEqual([`m-${stored?.id}`]);
 });
+
+test('a chosen name is followed by what is typed at once, can be undone, and is offered again', async () => {
+  const members = [await norvd.hire('Wanda'), await norvd.hire('Xaver')];
+  const memberIds = members.map(({ agent }) => agent.id);
+  const page = await openChat(await norvd.ask<Chat>('POST', '/api/groups', { memberIds }));
+  const choose = async () => {
+    await page.keyboard.type('@Wan');
+    await page.getByRole('option', { name: 'Wanda' }).click();
+  };
+  for (const _message of ['first', 'second']) {
+    await field(page).fill('');
+    await choose();
+    await page.keyboard.type('hat');
+    expect(await field(page).inputValue()).toBe('@Wanda hat');
+  }
+  await field(page).fill('Hat  Zeit?');
+  for (const _ of ' Zeit?') await field(page).press('ArrowLeft');
+  await choose();
+  await page.keyboard.press('ControlOrMeta+z');
+  expect(await field(page).inputValue()).toBe('Hat @Wan Zeit?');
+});

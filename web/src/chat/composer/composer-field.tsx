@@ -34,7 +34,7 @@ export interface ComposerFieldProps {
 export function ComposerField(props: ComposerFieldProps) {
   const { ref: input, chat, text, onText, placeholder, hero, addFiles, onSend, onLeave } = props;
   const names = useMentionNames(chat);
-  const mentions = useMentionAutocomplete(chat, text, onText, input);
+  const mentions = useMentionAutocomplete(chat, text, input);
   useCursor(input, text, !hero && chat.type === 'norv' && !chat.lastMessage);
 
   function onKeyDown(event: KeyboardEvent): void {

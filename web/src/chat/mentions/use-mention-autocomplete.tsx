@@ -32,12 +32,7 @@ export interface MentionAutocomplete {
 }
 
 /** Suggests members when the person types "@" in a chat with several members. */
-export function useMentionAutocomplete(
-  chat: Chat,
-  text: string,
-  setText: (text: string) => void,
-  inputRef: Input,
-): MentionAutocomplete {
+export function useMentionAutocomplete(chat: Chat, text: string, inputRef: Input): MentionAutocomplete {
   const agents = useGroupAgents(chat);
   const people = usePeople();
   const myId = useMyUserId();
@@ -46,6 +41,8 @@ export function useMentionAutocomplete(
   const [dismissed, setDismissed] = useState<string>();
   const isGroup = chat.type === 'group';
   const before = text.slice(0, useCaret(isGroup ? inputRef : undefined) ?? text.length);
+  // The same letters open the menu again once they have been typed anew.
+  if (dismissed !== undefined && before !== dismissed) setDismissed(undefined);
 
   const query = isGroup && before !== dismissed ? mentionQuery(before) : undefined;
   const isOpen = query !== undefined;
@@ -60,19 +57,13 @@ export function useMentionAutocomplete(
   if (suggestions.length === 0) return { menu: null, onKeyDown: () => false, fieldProps: {} };
 
   function insert({ insert }: MentionSuggestion): void {
-    const start = before.length - (query ?? '').length - 1;
-    const caret = start + insert.length;
-    const next = text.slice(0, start) + insert + text.slice(before.length);
-    setText(next);
+    const field = inputRef.current;
+    if (!field) return;
     setIndex(0);
-    // The cursor moves in the next frame. Until then the text before it would open the menu again.
-    setDismissed(next.slice(0, before.length));
-    requestAnimationFrame(() => {
-      const field = inputRef.current;
-      field?.focus();
-      // The cursor stays where it is if the person has typed more since choosing the name.
-      if (field?.value === next) field.setSelectionRange(caret, caret);
-    });
+    field.focus();
+    field.setSelectionRange(before.length - (query ?? '').length - 1, before.length);
+    // Unlike a new value, typed text leaves the cursor behind it at once, and the person can undo it.
+    document.execCommand('insertText', false, insert);
   }
 
   function onKeyDown(event: KeyboardEvent): boolean {

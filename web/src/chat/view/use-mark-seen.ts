@@ -17,17 +17,16 @@ export function useMarkSeen(chat: Chat): void {
   const last = chat.lastMessage?.created ?? '';
   // With a new connection, the effect runs again and sends the markers that could not be sent without one.
   const reconnects = useAppStore((state) => state.reconnects);
-  // Unread answers are only known once the messages are there.
+  // On a slow line, the person may leave the chat before it shows anything.
   const isLoaded = useAppStore(
-    (state) =>
-      chat.type !== 'group' ||
-      (selectHasLoaded(state, chat.id) && (state.messages[chat.id]?.at(-1)?.created ?? '') >= last),
+    (state) => selectHasLoaded(state, chat.id) && (state.messages[chat.id]?.at(-1)?.created ?? '') >= last,
   );
   // biome-ignore lint/correctness/useExhaustiveDependencies: of the chat only these matter
   useEffect(() => {
     return onLook((looking) => {
+      if (!isLoaded) return;
       if (looking && chat.running) markSeen(noticeMarker(chat.id), chat.notices?.[0]?.created);
-      if (!isLoaded || !canMarkSeen(chat, looking)) return;
+      if (!canMarkSeen(chat, looking)) return;
       markSeen(chat.id, later(joined, last), unreadThreads(chat));
     });
   }, [chat.id, last, joined, chat.running, isLoaded, reconnects]);

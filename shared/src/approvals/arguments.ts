@@ -272,7 +272,7 @@ const LABELS = {
   Betreff: 'subject betreff',
   Text: 'body text',
   Nachricht: 'message nachricht',
-  Inhalt: 'content',
+  Inhalt: 'content wording',
   Titel: 'title titel summary event',
   Beschreibung: 'description beschreibung',
   Name: 'name',

@@ -6,6 +6,7 @@ import { OWNER_ID } from '@norv/shared/team/people';
 import { expect, test, vi } from 'vitest';
 import { testAgent } from '#db/store/testing.ts';
 import { workingChat } from '#services/chat-tools/testing.ts';
+import { ANNOUNCE_TOOL } from '#services/tasks/browser-answers.ts';
 import { distinctTitle } from './distinct-title.ts';
 
 /** A chat in which the agent makes these calls at once. Approved ones end with `outcome`. */
@@ -15,7 +16,7 @@ async function waitingFor(tool: string, inputs: object[], outcome: ActionOutcome
   store.updateAgent(agent.id, { connectors: ['Bank'] });
   const call = (input: object) => {
     const handler = async () => {
-      await check(`mcp__claude_ai_Bank__${tool}`, input);
+      await check(tool === ANNOUNCE_TOOL ? tool : `mcp__claude_ai_Bank__${tool}`, input);
       gate.news.outcome(outcome);
       return '';
     };
@@ -31,6 +32,8 @@ async function waitingFor(tool: string, inputs: object[], outcome: ActionOutcome
 
 const service = { payee: 'Huth', amount: 95, purpose: 'Wartung' };
 const SERVICE = 'Huth · Betrag 95 · Verwendungszweck Wartung';
+/** An order that the agent sends with a web form. */
+const order = { effect: 'money', title: 'Bestellung absenden', wording: '24 Gestecke\nfür Familie Vogt' };
 
 test.each<[string, object[], string[]]>([
   [
@@ -99,6 +102,12 @@ test.each<[string, object[], string[]]>([
     ['Kranz\nWeiß', 'Gesteck\nRot', 'Kranz\nWeiß'].map((order) => ({ ...service, order })),
     [SERVICE, `mit anderem Inhalt · ${SERVICE}`, `noch einmal · ${SERVICE}`],
   ],
+  [
+    ANNOUNCE_TOOL,
+    ['24 Gestecke', '30 Gestecke'].map((wording) => ({ ...order, wording })),
+    ['Inhalt 24 Gestecke · Bestellung absenden', 'Inhalt 30 Gestecke · Bestellung absenden'],
+  ],
+  [ANNOUNCE_TOOL, [order, order], ['Bestellung absenden', 'noch einmal · Bestellung absenden']],
 ])('open cards of %s with %j can be told apart', async (tool, inputs, titles) => {
   expect((await waitingFor(tool, inputs)).titles()).toEqual(titles);
 });

@@ -4,6 +4,7 @@ import { dayTimeText } from '#base/time/berlin-time.ts';
 import type { ApprovedPayment } from '#db/store/approvals.ts';
 import type { Engine } from '#engine/index.ts';
 import { changeCard } from '#services/announce.ts';
+import { ANNOUNCE_TOOL } from '#services/tasks/browser-answers.ts';
 import { differingArgument, hasSameArguments } from './policy/call-title.ts';
 
 type ApprovalMessage = Message & { card: CardOf<'approval'> };
@@ -63,7 +64,7 @@ function earlierPayment(
   { tool, title, stored, preview }: NewCard,
 ): ApprovedPayment | undefined {
   // A call without arguments orders whatever lies in a cart.
-  if (!showsArguments(preview) || hasSameArguments(stored, {})) return undefined;
+  if (!tellsAction(tool, preview) || hasSameArguments(stored, {})) return undefined;
   const since = new Date(now().getTime() - PAYMENT_DAYS * 24 * 60 * 60_000).toISOString();
   const payments = store
     .approvedPayments(tool, title, since)
@@ -97,7 +98,7 @@ function cardsTitledAlike(
   chatId: string,
   { tool, title, preview, messageId }: NewCard,
 ): ApprovalMessage[] {
-  if (!showsArguments(preview)) return [];
+  if (!tellsAction(tool, preview)) return [];
   return store
     .openCards(null, 'approval')
     .filter(isApproval)
@@ -107,9 +108,12 @@ function cardsTitledAlike(
     );
 }
 
-/** The arguments of other tools, such as the browser's, say nothing to people. */
-function showsArguments({ kind }: NewCard['preview']): boolean {
-  return kind === 'fields' || kind === 'mail';
+/**
+ * Whether the call's arguments say what it does. Those of the browser's tools do not, but an agent announces in words what
+ * it orders or sends with a web form.
+ */
+function tellsAction(tool: string, { kind }: NewCard['preview']): boolean {
+  return kind === 'fields' || kind === 'mail' || tool === ANNOUNCE_TOOL;
 }
 
 function isApproval(message: Message): message is ApprovalMessage {

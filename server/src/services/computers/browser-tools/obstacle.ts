@@ -211,9 +211,13 @@ async function enterTab(
   if (isChoosing && needed) changes.push(changeTab(engine, 'activate', needed));
 
   const [tab, ...more] = open.filter((id) => !unused.some((other) => other.tab === id));
+  // A new address would replace what a person has filled in on the job's own page since its last run.
+  const isFilledIn = step === 'open' && isOwnOpen && own?.wasWithPerson;
   // The agent may have meant one of the closed tabs, and the numbers of the others have changed.
   const mustChoose =
-    step === 'select' ? unused.length > 0 : !isChoosing && (needed !== undefined || more.length > 0);
+    step === 'select'
+      ? unused.length > 0
+      : !isChoosing && (needed !== undefined || more.length > 0 || isFilledIn);
   const wasWithPerson = step === 'act' && own?.wasWithPerson;
   if (!mustChoose) noteUse(engine, isChoosing ? use : { ...use, tab, wasWithPerson }, open);
   if (isChoosing && last?.job !== use.job) tellOfOtherTab(engine, use.key, use.job);

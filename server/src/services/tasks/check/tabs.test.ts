@@ -197,6 +197,18 @@ test("a job's next run has to choose its tab when a person has left another one 
   expect(await use(job, OPEN)).toMatchObject(MUST_CHOOSE);
 });
 
+test("a job's next run does not replace the page that a person has filled in since", async () => {
+  const { engine, agent, task, use } = await withTabs();
+  const job = task();
+  const at = engine.now().getTime();
+  engine.browserUses.push({ key: agent.id, job: job.id, runId: 'run_over', at, tab: 'a' });
+  await takeOverScreen(engine, agent.id);
+  await handBackScreen(engine, agent.id, '');
+  expect(await use(job, OPEN)).toMatchObject(MUST_CHOOSE);
+  // Once the agent has looked at the page, it decides itself.
+  for (const call of [browser('snapshot'), OPEN]) expect(await use(job, call)).toMatchObject(ALLOWED);
+});
+
 test("a page stays when its second window closes, and a chat's page also after the turn", async () => {
   const { engine, agent, chat, task, tabs, use } = await withTabs();
   const first = task();

@@ -61,6 +61,7 @@ export interface HumanApproval
 
 export interface ApprovedPayment {
   chatId: string;
+  created: Timestamp;
   decided: Timestamp;
   /**
    * Whether the answer was an error or never came, or the approval is still unused because the app could not be reached.
@@ -225,12 +226,13 @@ export const approvals = {
 
   /**
    * The payments with this tool that people have approved since a time, without those that were not made. Their cards
-   * end with this title, unless the person has changed the call.
+   * contain this part of a title, unless the person has changed the call.
    */
-  approvedPayments(this: Store, tool: string, title: string, since: Timestamp): ApprovedPayment[] {
+  approvedPayments(this: Store, tool: string, part: string, since: Timestamp): ApprovedPayment[] {
     // The list of people lets the query use the index on decisions.
     return statement<{
       chatId: string;
+      created: Timestamp;
       decided: Timestamp;
       consumed: number;
       outcome: string | null;
@@ -238,16 +240,16 @@ export const approvals = {
       approved: string | null;
     }>(
       this.db,
-      `SELECT m.chat_id AS chatId, a.decided, a.consumed, ${cardField('outcome')} AS outcome, a.input AS asked,
-         ${cardField('input')} AS approved
+      `SELECT m.chat_id AS chatId, a.created, a.decided, a.consumed, ${cardField('outcome')} AS outcome,
+         a.input AS asked, ${cardField('input')} AS approved
        FROM approvals a JOIN messages m ON m.id = a.message_id
        WHERE a.decided_by IN (SELECT id FROM users) AND a.decided >= @since AND a.tool = @tool
          AND a.effect = 'money' AND a.status = 'approved'
-         AND (a.input_changed IS NOT NULL OR substr(${cardField('title')}, -length(@title)) = @title)
+         AND (a.input_changed IS NOT NULL OR instr(${cardField('title')}, @part) > 0)
          AND ${cardField('outcome')} IS NOT 'skipped'
        ORDER BY a.decided DESC`,
     )
-      .all({ tool, title, since })
+      .all({ tool, part, since })
       .map(({ asked, approved, consumed, outcome, ...row }) => ({
         ...row,
         isUncertain: consumed === 0 || outcome === 'failed' || outcome === 'unknown',

@@ -140,6 +140,12 @@ test.each<{
   mark?: string;
 }>([
   { name: 'a payment made a day before', mark: AGAIN },
+  {
+    name: 'one with the date of its own day',
+    earlier: { payee: 'Huth', amount: 95, date: '2026-12-30' },
+    later: { payee: 'Huth', amount: 95, date: '2026-12-31' },
+    mark: AGAIN,
+  },
   { name: 'one whose sum was changed', change: { amount: 90 }, mark: AGAIN },
   { name: 'one that met an error', outcome: 'failed', mark: AFTER_ATTEMPT },
   { name: 'one without an answer', outcome: 'unknown', mark: AFTER_ATTEMPT },
@@ -158,8 +164,8 @@ test.each<{
   await vi.waitFor(() => expect(store.approval(open()[0]?.card.approvalId ?? '')?.consumed).toBe(true));
   await vi.waitFor(() => expect(open()[0]?.card.outcome).toBe(outcome));
   if (payment.isReturned) store.returnApproval(open()[0]?.card.approvalId ?? '');
-  const sql = 'UPDATE approvals SET decided = ?';
-  store.db.prepare(sql).run('2026-12-30T12:00:00.000Z');
+  const sql = 'UPDATE approvals SET created = @made, decided = @made';
+  store.db.prepare(sql).run({ made: '2026-12-30T12:00:00.000Z' });
   clock.now = new Date(Date.parse('2026-12-30T12:00:00.000Z') + days * 24 * 60 * 60_000);
   void call(later);
   await vi.waitFor(() => expect(titles()).toHaveLength(2), { interval: 1 });

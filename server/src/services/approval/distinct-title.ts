@@ -1,11 +1,14 @@
+import { argumentLabel, readArgument } from '@norv/shared/approvals/arguments';
+import type { Fields } from '@norv/shared/json';
 import type { CardOf } from '@norv/shared/records/cards';
 import type { Message } from '@norv/shared/records/message';
-import { dayTimeText } from '#base/time/berlin-time.ts';
+import { berlinDay, dayTimeText } from '#base/time/berlin-time.ts';
 import type { ApprovedPayment } from '#db/store/approvals.ts';
 import type { Engine } from '#engine/index.ts';
 import { changeCard } from '#services/announce.ts';
 import { ANNOUNCE_TOOL } from '#services/tasks/browser-answers.ts';
 import { differingArgument, hasSameArguments } from './policy/call-title.ts';
+import { fieldsOf } from './policy/text.ts';
 
 type ApprovalMessage = Message & { card: CardOf<'approval'> };
 
@@ -63,14 +66,25 @@ function earlierPayment(
   chatId: string,
   { tool, title, stored, preview }: NewCard,
 ): ApprovedPayment | undefined {
+  const call = withoutToday(stored, now());
   // A call without arguments orders whatever lies in a cart.
-  if (!tellsAction(tool, preview) || hasSameArguments(stored, {})) return undefined;
+  if (!tellsAction(tool, preview) || hasSameArguments(call, {})) return undefined;
   const since = new Date(now().getTime() - PAYMENT_DAYS * 24 * 60 * 60_000).toISOString();
+  const [untilToday = ''] = title.split(readArgument('date', berlinDay(now())).text);
   const payments = store
-    .approvedPayments(tool, title, since)
-    .filter(({ inputs }) => inputs.some((input) => hasSameArguments(stored, input)))
+    .approvedPayments(tool, untilToday, since)
+    .filter(({ inputs, created }) =>
+      inputs.some((input) => hasSameArguments(call, withoutToday(input, new Date(created)))),
+    )
     .filter((paid) => isSamePerson(store, paid.chatId, chatId));
   return payments.find(({ isUncertain }) => !isUncertain) ?? payments[0];
+}
+
+/** A call without the date of the day on which it was made. Some agents add it, and it tells no payment from another. */
+function withoutToday(input: unknown, made: Date): Fields {
+  const isToday = ([name, value]: [string, unknown]) =>
+    value === berlinDay(made) && argumentLabel(name, 'day') === 'Datum';
+  return Object.fromEntries(Object.entries(fieldsOf(input)).filter((argument) => !isToday(argument)));
 }
 
 /** Whether the cards of both chats wait for one person. A round of several people only shows what happens in it. */

@@ -59,7 +59,9 @@ test('an order that was approved late is placed only once, and nobody reads that
     return id;
   };
   await approveLate('Toner für 49,90 € bestellen');
-  expect(prompts.at(-1)).toContain('Ruf zuerst `announce` noch einmal auf');
+  expect(prompts.at(-1)).toMatch(
+    /Ruf zuerst `announce` noch einmal auf.* genau die freigegebene Fassung steht/,
+  );
   // The agent has clicked at once instead, and now announces another order.
   Object.assign(gate, { paused: false });
   const answer = await call('announce', {

@@ -24,10 +24,11 @@ const SCREEN_STILL_TAKEN =
 
 /**
  * Part of the prompt about an announcement that was approved late. Without another announcement, the approval would
- * stay unused, and the agent would get it again for its next order.
+ * stay unused, and the agent would get it again for its next order. The page still shows what the agent typed before the
+ * person changed it on the card.
  */
 export const ANNOUNCE_AGAIN =
-  '\n\nRuf zuerst `announce` noch einmal auf, und klick erst nach der Antwort „freigegeben“.';
+  '\n\nRuf zuerst `announce` noch einmal auf, und klick erst nach der Antwort „freigegeben“. Sieh vorher nach, ob auf der Seite genau die freigegebene Fassung steht, und berichtige sie sonst.';
 
 /**
  * Part of the prompt about an action in the browser that was approved late. A new run has not seen the page, so the call

@@ -114,6 +114,15 @@ test('people who count the stock together keep all of their numbers', async () =
   }
 });
 
+test.each([null, { roses: 'Jo' }])('people who sign up at once in %j all stay on the list', async (list) => {
+  const daemon = daemonWith(list);
+  const windows = ['cake', 'band', 'cake'].map((task) => ({ task, ...daemon.open({ slow: 9 }) }));
+  const saves = windows.map(({ task, set }, nr) => set({ ...list, [task]: `P${nr}` }));
+  const results = await Promise.allSettled(saves);
+  expect(results.map(({ status }) => status)).toEqual(['fulfilled', 'fulfilled', 'rejected']);
+  expect(daemon.value()).toEqual({ ...list, cake: 'P0', band: 'P1' });
+});
+
 test('two people who each take one from the stock at the same moment are not counted as one', async () => {
   const daemon = daemonWith({ eggs: 5, tea: 1 });
   const [first, second] = [daemon.open({ slow: 9 }), daemon.open({ slow: 9 })];

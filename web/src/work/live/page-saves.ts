@@ -247,13 +247,16 @@ function withAdditions(
 
 /**
  * Makes the page's changes of single entries or fields in a newer value. Returns null if somebody else has changed one of
- * them, or if the page has also removed, added or moved something. Two people who each take one piece from a stock write
+ * them, or if the page has also removed or moved something, or added an entry. Two people who each take one piece from a stock write
  * the same number, so equal changes count as the page's own only if an earlier save of them got no answer (`isUnsure`).
  */
 function withChanges(newest: unknown, base: unknown, next: unknown, isUnsure: boolean): unknown {
   const [old, own, now] = [partsOf(base), partsOf(next), partsOf(newest)];
-  if (!old || !own || !now || textOf([...old.keys()]) !== textOf([...own.keys()])) return null;
-  const changed = [...old.keys()].filter((key) => old.get(key) !== own.get(key));
+  if (!old || !own || !now) return null;
+  // A new field of an object has no place that could be wrong.
+  const known = isRecord(next) ? [...own.keys()].filter((key) => old.has(key)) : [...own.keys()];
+  if (textOf([...old.keys()]) !== textOf(known)) return null;
+  const changed = [...own.keys()].filter((key) => old.get(key) !== own.get(key));
   const isStored = isUnsure && changed.every((key) => now.get(key) === own.get(key));
   if (!isStored && changed.some((key) => now.get(key) !== old.get(key))) return null;
   if (isRecord(newest) && isRecord(next)) {

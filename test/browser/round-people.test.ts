@@ -146,6 +146,22 @@ test('an answer in a thread stands above the field until the thread is opened', 
   expect(await toms.getByText('Neue Antwort von').count()).toBe(0);
 });
 
+test('an answer that is still being written when its person closes the thread stays unread', async () => {
+  const round = await startRound('Kantine', [mia]);
+  const question = await say(mia, round, '@Mia wer kocht?');
+  const pause = norvd.pause();
+  norvd.answer('Und was gibt es', '#say Es gibt', pause.step, '#say Suppe.');
+  await say(mia, round, '@Paula Und was gibt es?', question.id);
+  const mias = await openAs(mia, `/chats/${round.id}`);
+  await mias.getByRole('button', { name: /^\d Antwort/ }).click();
+  const thread = mias.getByRole('complementary', { name: 'Thread' });
+  await thread.getByText('Es gibt', { exact: true }).waitFor();
+  await thread.getByRole('button', { name: 'Thread schließen' }).click();
+  await thread.waitFor({ state: 'detached' });
+  pause.release();
+  await mias.getByRole('button', { name: /^Neue Antwort von Paula/ }).waitFor();
+});
+
 test('people see what they write in a round whose messages have not come yet, and answers in threads stay new', async () => {
   const round = await startRound('Garten', [mia, tom]);
   const question = await say(tom, round, 'Wann kommt der Zaun?');

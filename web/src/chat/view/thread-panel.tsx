@@ -52,7 +52,12 @@ export function ThreadPanel({ view: { chat, panels }, parentId }: ThreadPanelPro
   const hasParent = thread.some(({ id }) => id === parentId);
   const isLoading = useLoadedParent(chat.id, hasParent);
   const last = thread.at(-1)?.created;
-  useEffect(() => onLook((looking) => looking && markSeen(parentId, last)), [parentId, last]);
+  // An answer that is still being written stays unread if its person leaves.
+  const isComplete = thread.every(({ status }) => status !== 'streaming');
+  useEffect(
+    () => onLook((looking) => looking && isComplete && markSeen(parentId, last)),
+    [parentId, last, isComplete],
+  );
   const replies = thread.filter((message) => message.id !== parentId && isReply(message)).length;
   return (
     <SidePanel

@@ -236,3 +236,21 @@ test('a screen reader hears who said a message of a direct chat, and when', asyn
   await page.getByRole('article', { name: 'Du, 10:15' }).getByText('Frage').waitFor();
   await page.getByRole('article', { name: 'Klara, 10:15' }).getByText('Antwort').waitFor();
 });
+
+test('after a night in which the computer slept, the headings of the days are right within a minute', async () => {
+  const edda = await norvd.hire('Edda');
+  write(edda, edda.chat, [{ text: 'Der Termin ist um drei' }]);
+  const evening = '2026-03-02T17:00:00.000Z';
+  norvd.write(({ db }) =>
+    db.prepare('UPDATE messages SET created = ? WHERE chat_id = ?').run(evening, edda.chat.id),
+  );
+  const page = await blankPage({ timezoneId: 'Europe/Berlin' });
+  await page.clock.install({ time: evening });
+  await page.goto(`${norvd.url}/#/chats/${edda.chat.id}`);
+  const messages = page.getByRole('region', { name: 'Nachrichten' });
+  await messages.getByText('Heute', { exact: true }).waitFor();
+  // Timers stand still while a computer sleeps, so only the time of day moves.
+  await page.clock.setSystemTime('2026-03-03T07:00:00.000Z');
+  await page.clock.runFor(60_000);
+  await messages.getByText('Gestern', { exact: true }).waitFor();
+});

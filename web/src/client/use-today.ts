@@ -1,13 +1,19 @@
 import { useEffect, useState } from 'react';
 import { startOfDay } from './format.ts';
 
-/** Midnight of the current day, for headings such as "Heute". Updates at midnight. */
+/**
+ * Midnight of the current day, for headings such as "Heute". Updates within a minute after midnight. One timer until
+ * midnight would come hours late, because timers stand still while a computer sleeps.
+ */
 export function useToday(): number {
-  const [today, setToday] = useState(() => startOfDay(Date.now()).getTime());
+  const [today, setToday] = useState(currentDay);
   useEffect(() => {
-    const midnight = startOfDay(today, -1).getTime();
-    const timer = setTimeout(() => setToday(startOfDay(Date.now()).getTime()), midnight - Date.now() + 50);
-    return () => clearTimeout(timer);
-  }, [today]);
+    const timer = setInterval(() => setToday(currentDay()), 60_000);
+    return () => clearInterval(timer);
+  }, []);
   return today;
+}
+
+function currentDay(): number {
+  return startOfDay(Date.now()).getTime();
 }

@@ -66,7 +66,8 @@ export function scopeText(
 
 /**
  * The question before a fact is deleted. The memory files of agents and the shared one are versioned, and whoever sees an
- * agent can read its history. The data folder also versions the file from which lost facts return.
+ * agent can read its history. The data folder also versions the file from which lost facts return. Facts mostly come from
+ * chats, which agents search as well.
  */
 export function forgetText({
   text,
@@ -78,7 +79,7 @@ export function forgetText({
   const shown = isVersioned
     ? ' Stand er in einer Gedächtnis-Datei, bleibt er in deren Verlauf. Den eines Agenten lesen alle, die mit ihm arbeiten.'
     : '';
-  return `„${text}“ wird gelöscht — samt Suchindex.${shown} In Backups und im Git-Verlauf des Datenordners bleibt er. Die öffnet nur, wer den Rechner verwaltet.`;
+  return `„${text}“ wird gelöscht.${shown} In Chats und Aufträgen, in denen er steht, finden ihn deine Agenten weiter. In Backups und im Git-Verlauf des Datenordners bleibt er auch. Die öffnet nur, wer den Rechner verwaltet.`;
 }
 
 /**

@@ -172,6 +172,16 @@ test.each<{
   expect(/^noch einmal.*? · |/.exec(titles()[1] ?? '')?.[0]).toBe(mark);
 });
 
+test('a payment is also marked while its card of the day before waits, if each names its own day', async () => {
+  const payment = { payee: 'Huth', amount: 95 };
+  const { engine, clock, call, titles } = await waitingFor('pay', [{ ...payment, date: '2026-12-30' }]);
+  engine.store.db.prepare('UPDATE messages SET created = ?').run('2026-12-30T12:00:00.000Z');
+  clock.now = new Date('2026-12-31T12:00:00.000Z');
+  void call({ ...payment, date: '2026-12-31' });
+  await vi.waitFor(() => expect(titles()).toHaveLength(2), { interval: 1 });
+  expect(titles()[1]).toBe('noch einmal · Huth · Betrag 95 · Datum Do., 31.12.26');
+});
+
 test('the same payment asked for by another agent is marked, unless that agent asks another person', async () => {
   const { engine, open } = await waitingFor('pay', [service]);
   const { store } = engine;

@@ -42,7 +42,12 @@ export function distinctTitle(
   const asked = messageId && engine.store.message(messageId)?.created;
   const own = new Set<string>();
   let repetition = '';
-  for (const { id, card, created } of cardsTitledAlike(engine, chatId, call)) {
+  const today = withoutToday(stored, engine.now());
+  for (const { id, card, created } of cardsOfTool(engine, chatId, call)) {
+    const isSamePayment =
+      card.effect === 'money' && hasSameArguments(today, withoutToday(card.input, new Date(created)));
+    if (isSamePayment && !(asked && created > asked)) repetition = AGAIN;
+    if (!isTitled(card, title)) continue;
     const difference = differingArgument(stored, card.input);
     if (difference) own.add(difference);
     const others = differingArgument(card.input, stored);
@@ -99,18 +104,20 @@ export function indistinctCards(
   chatId: string,
   call: NewCard,
 ): ApprovalMessage[] {
-  return cardsTitledAlike(engine, chatId, call).filter(
+  return cardsOfTool(engine, chatId, call).filter(
     ({ chatId: place, card }) =>
       place === chatId &&
+      isTitled(card, call.title) &&
       !differingArgument(call.stored, card.input) &&
       !differingArgument(card.input, call.stored),
   );
 }
 
-function cardsTitledAlike(
+/** The other open cards of the tool that wait for the same person. */
+function cardsOfTool(
   { store }: Pick<Engine, 'store'>,
   chatId: string,
-  { tool, title, preview, messageId }: NewCard,
+  { tool, preview, messageId }: NewCard,
 ): ApprovalMessage[] {
   if (!tellsAction(tool, preview)) return [];
   return store
@@ -118,7 +125,7 @@ function cardsTitledAlike(
     .filter(isApproval)
     .filter(
       ({ id, chatId: place, card }) =>
-        id !== messageId && card.tool === tool && isTitled(card, title) && isSamePerson(store, place, chatId),
+        id !== messageId && card.tool === tool && isSamePerson(store, place, chatId),
     );
 }
 

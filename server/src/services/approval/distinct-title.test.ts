@@ -182,6 +182,19 @@ test('a payment is also marked while its card of the day before waits, if each n
   expect(titles()[1]).toBe('noch einmal · Huth · Betrag 95 · Datum Do., 31.12.26');
 });
 
+test('a card that waits says so once the same payment was approved on a later one', async () => {
+  const payment = { payee: 'Huth', amount: 95 };
+  const { engine, call, open, titles } = await waitingFor('pay', [payment, { ...payment, amount: 59 }]);
+  void call(payment);
+  await vi.waitFor(() => expect(titles()).toHaveLength(3), { interval: 1 });
+  engine.tasks.decideApproval(
+    open()[2]?.id ?? '',
+    { decision: 'approve' },
+    { kind: 'human', userId: OWNER_ID },
+  );
+  expect(titles().slice(0, 2)).toEqual(['noch einmal · Huth · Betrag 95', 'Huth · Betrag 59']);
+});
+
 test('the same payment asked for by another agent is marked, unless that agent asks another person', async () => {
   const { engine, open } = await waitingFor('pay', [service]);
   const { store } = engine;

@@ -64,6 +64,23 @@ export function distinctTitle(
 }
 
 /**
+ * Says on the same payments that still wait for the person that they would be made once more. Call in the transaction in
+ * which this card is approved.
+ */
+export function markSamePayments(
+  engine: Pick<Engine, 'store' | 'emit'>,
+  { id: messageId, chatId, card: approved, created }: ApprovalMessage,
+): void {
+  if (approved.effect !== 'money') return;
+  const call = withoutToday(approved.input, new Date(created));
+  for (const { id, card, created } of cardsOfTool(engine, chatId, { ...approved, messageId })) {
+    const isSame = hasSameArguments(call, withoutToday(card.input, new Date(created)));
+    if (!isSame || card.title.includes(AGAIN)) continue;
+    changeCard(engine, id, { ...card, title: `${AGAIN} · ${card.title}` });
+  }
+}
+
+/**
  * The latest payment like this one that was approved in a chat of the same person, if possible one that was surely made.
  */
 function earlierPayment(
@@ -117,7 +134,7 @@ export function indistinctCards(
 function cardsOfTool(
   { store }: Pick<Engine, 'store'>,
   chatId: string,
-  { tool, preview, messageId }: NewCard,
+  { tool, preview, messageId }: Omit<NewCard, 'title' | 'stored'>,
 ): ApprovalMessage[] {
   if (!tellsAction(tool, preview)) return [];
   return store

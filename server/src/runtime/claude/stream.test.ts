@@ -218,6 +218,7 @@ it.each([
   ['Unable to connect to API. Check your internet connection', { isUnreachable: true }],
   ['API Error: Unable to connect to API: SSL certificate hostname mismatch', { isUnreachable: true }],
   ['API Error: 400 Invalid request', { isRefused: true }],
+  ['API Error: 400 Norvd: Rest der Kostengrenze erreicht (max_budget).', {}],
   ['Prompt is too long', { isRefused: true, fault: 'length' }],
   [
     "API Error: Opus 4.5 can't help with this. Start a new session to continue.\n\nLearn more: https://www.anthropic.com/legal/aup",

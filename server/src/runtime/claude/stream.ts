@@ -422,7 +422,8 @@ function refusalOf(error: string): Pick<RunError, 'fault' | 'isRefused' | 'isUnr
   const fault = REFUSALS.find(([sentence]) => sentence.test(error))?.[1];
   if (fault) return { fault, isRefused: true };
   if (UNREACHABLE.test(error)) return { isUnreachable: true };
-  return /^API Error: 400\b/.test(error) ? { isRefused: true } : {};
+  // Norvd's own proxy answers with the same status at the spending limit, whatever the request contains.
+  return /^API Error: 400\b(?!.*\(max_budget\))/.test(error) ? { isRefused: true } : {};
 }
 
 /** Estimates the costs of a run while it goes on. The actual costs are reported with its result. */

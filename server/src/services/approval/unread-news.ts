@@ -10,12 +10,14 @@
  */
 
 import { AsyncLocalStorage } from 'node:async_hooks';
+import { reachesOutside } from '@norv/shared/approvals/effects';
 import { textOf } from '@norv/shared/json';
-import type { ActionOutcome } from '@norv/shared/records/approval';
+import type { ActionOutcome, Effect } from '@norv/shared/records/approval';
 import type { McpEndpoint } from '#base/mcp/index.ts';
 import { APPROVAL_TOOL } from '#base/mcp/redact.ts';
 import type { McpResult, McpToolDef } from '#base/mcp/tool.ts';
 import type { RunEvent } from '#runtime/adapter.ts';
+import { BROWSER_PREFIX } from '#runtime/browser-mcp.ts';
 import { type ApprovedAction, ApprovedActions } from './approved-actions.ts';
 
 /** How long a call waits until the harness has reported it. */
@@ -66,6 +68,7 @@ export class UnreadNews {
   #runningCalls = 0;
   #lastAnswerMs = 0;
   #changes: ChangeNote[] = [];
+  #hasAnnounced = false;
   readonly #actions = new ApprovedActions();
 
   /** Call with each event of the harness. */
@@ -158,6 +161,21 @@ export class UnreadNews {
     this.#changes.push(note);
   }
 
+  /** Call when the agent may carry out an action in the browser that it has announced. */
+  announced(): void {
+    this.#hasAnnounced = true;
+  }
+
+  /**
+   * Whether a call can act outside of Norvd, so that the agent first has to read what people have said. After an
+   * announcement, any click can send the form, seconds after the person has approved it.
+   */
+  mayActOutside(tool: string, effect: Effect): boolean {
+    return (
+      reachesOutside(effect) || (this.#hasAnnounced && tool.startsWith(BROWSER_PREFIX) && effect !== 'read')
+    );
+  }
+
   /** Call when an approved action begins. */
   begun(action: ApprovedAction): void {
     const call = runningCall.getStore();
@@ -187,6 +205,7 @@ export class UnreadNews {
   clear(): void {
     this.#news = [];
     this.#changes = [];
+    this.#hasAnnounced = false;
   }
 
   #takeChanges(): string[] {

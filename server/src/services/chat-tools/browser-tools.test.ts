@@ -28,7 +28,9 @@ function calling({ engine, agent, gate }: WorkingChat) {
 }
 
 test('announces exactly the text that the person approved', async () => {
-  const { engine, call, card } = withBrowser();
+  const { engine, chat, call, card, check, nextTurn } = withBrowser();
+  engine.sendMessage(chat.id, 'Bestell Stifte');
+  nextTurn();
   const order = { effect: 'money', title: '10 Stück bestellen', wording: '10 × 5 €' };
   const decide = (input?: object) =>
     engine.tasks.decideApproval(card('approval').message.id, { decision: 'approve', input }, OWNER);
@@ -37,6 +39,12 @@ test('announces exactly the text that the person approved', async () => {
   expect(card('approval').card.grant).toMatchObject({ scopes: ['once'] });
   decide();
   expect(await asWritten).toBe('freigegeben — führe genau das jetzt aus.');
+
+  // The click can follow seconds later, when the person has thought again.
+  const click = () => check('mcp__browser__browser_click', { element: 'Kaufen', target: 'e1' });
+  expect(await click()).toMatchObject({ behavior: 'allow' });
+  engine.sendMessage(chat.id, 'Halt!');
+  expect(await click()).toMatchObject({ behavior: 'deny', message: expect.stringContaining('Halt!') });
 
   const changed = call('announce', order);
   decide({ ...order, title: '5 Stück bestellen', wording: '5 × 5 €' });

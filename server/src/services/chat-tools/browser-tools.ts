@@ -35,7 +35,7 @@ export function browserTools(engine: ChatToolsEngine, gate: ChatGate): McpToolDe
       handler: async (args, { signal }) => {
         if (!gate.browser) return NO_BROWSER;
         const answer = await check(engine, gate, ANNOUNCE_TOOL, args, signal);
-        return answer.behavior === 'allow' ? announced(args, answer.updatedInput) : answer.message;
+        return answer.behavior === 'allow' ? announced(gate.news, args, answer.updatedInput) : answer.message;
       },
     },
     {

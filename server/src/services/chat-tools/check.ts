@@ -1,7 +1,7 @@
 /** Decides each tool call of a chat turn: allows it, refuses it, or waits until a person decides on a card. */
 
 import { isBroadDomain } from '@norv/shared/approvals/broad-domains';
-import { EFFECT_LABEL, HARD_EFFECTS, reachesOutside } from '@norv/shared/approvals/effects';
+import { EFFECT_LABEL, HARD_EFFECTS } from '@norv/shared/approvals/effects';
 import type { Agent } from '@norv/shared/records/agent';
 import type { ToolRule } from '@norv/shared/records/apps';
 import type { CardOf } from '@norv/shared/records/cards';
@@ -136,7 +136,8 @@ export async function check(
   const isAllowed = call.classification.blocked === undefined;
   const page = isBrowser && isAllowed && (await otherPage(engine, gate, call, signal));
   if (page) return deny(page);
-  const sentence = reachesOutside(call.classification.effect) && openSentence(engine, gate.reader.chats);
+  const actsOutside = gate.news.mayActOutside(tool, call.classification.effect);
+  const sentence = actsOutside && openSentence(engine, gate.reader.chats);
   if (sentence) {
     await sentence;
     if (signal.aborted) return deny(STOPPED);
@@ -156,7 +157,7 @@ export async function check(
     engine.store.audit(agent.id, 'action.blocked', gate.chatId, { tool, reason: decision.reason });
     return blocked(decision.reason);
   }
-  if (reachesOutside(call.classification.effect)) {
+  if (actsOutside) {
     const words = heldByWords(engine, gate.reader, gate.news, found?.approval);
     if (words) return deny(words);
   }

@@ -3,6 +3,7 @@
 import type { CardOf } from '@norv/shared/records/cards';
 import { cut } from '@norv/shared/text';
 import { actionKey, displayText, fieldsOf } from '#services/approval/policy/text.ts';
+import type { UnreadNews } from '#services/approval/unread-news.ts';
 import { LOGIN_TOOL, type LoginCall } from '#services/web-logins/tool.ts';
 import { ASK_AGAIN, insteadResult } from './cards/texts.ts';
 import type { CheckPreset, Verdict } from './types.ts';
@@ -38,7 +39,8 @@ export const LOOK_AGAIN =
   '\n\nSieh zuerst mit einem Snapshot nach. Die Nummern der Elemente (z. B. „target“) nimmst du von dort, alles andere genau wie freigegeben.';
 
 /** The answer to an allowed announcement. It names the approved version if that differs from the agent's. */
-export function announced(asked: unknown, approved: unknown): string {
+export function announced(news: UnreadNews, asked: unknown, approved: unknown): string {
+  news.announced();
   if (actionKey(ANNOUNCE_TOOL, asked) === actionKey(ANNOUNCE_TOOL, approved)) {
     return 'freigegeben — führe genau das jetzt aus.';
   }

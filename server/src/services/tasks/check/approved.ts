@@ -1,6 +1,5 @@
 /** Runs the approved version of a call exactly once. */
 
-import { reachesOutside } from '@norv/shared/approvals/effects';
 import { skipDuringOutage } from '#db/outage.ts';
 import type { ApprovalRow } from '#db/store/approvals.ts';
 import { hasRedactedSignature } from '#db/store/core.ts';
@@ -40,8 +39,8 @@ export function earlierApproval(engine: TasksEngine, call: Call): CheckResult | 
   const asked = askedCall(engine, call);
   const isFresh = call.preset?.fresh === true;
   const found = isFresh ? null : findApproval(engine, { taskId: call.run.taskId }, asked);
-  const reachesOut = reachesOutside(call.classification.effect);
-  const held = reachesOut ? heldByWords(engine, call, found?.approval) : null;
+  const actsOutside = call.run.news.mayActOutside(call.tool, call.classification.effect);
+  const held = actsOutside ? heldByWords(engine, call, found?.approval) : null;
   if (held) return held;
   if (found) return runFound(engine, call, found);
   if (!isFresh) endOldApprovals(engine, call, asked);

@@ -14,7 +14,6 @@
  * - The check shares its rules with the chats' check through `services/approval/policy/gate-order.ts`.
  */
 
-import { reachesOutside } from '@norv/shared/approvals/effects';
 import type { ToolRule } from '@norv/shared/records/apps';
 import { StorageError, skipDuringOutage } from '#db/outage.ts';
 import { BROWSER_PREFIX } from '#runtime/browser-mcp.ts';
@@ -88,7 +87,8 @@ export async function check(
     ) {
       return denyBlocked(engine, call, SKILL_CHANGED);
     }
-    const sentence = reachesOutside(call.classification.effect) && sentenceForTask(engine, run.taskId);
+    const sentence =
+      run.news.mayActOutside(tool, call.classification.effect) && sentenceForTask(engine, run.taskId);
     if (sentence) {
       await sentence;
       const late = canContinue(engine, run) ? interruption(engine, run, tool, signal) : deny(CANCELLED);

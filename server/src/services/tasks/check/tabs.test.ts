@@ -3,7 +3,7 @@ import { Engine } from '#engine/index.ts';
 import { jobsWithPage } from '#services/computers/browser-tools/needed-page.ts';
 import { testTabs } from '#services/computers/browser-tools/testing.ts';
 import { FakeComputers } from '../../../../../test/fakes/computers.ts';
-import { takeoverCard } from '../browser-answers.ts';
+import { announced, takeoverCard } from '../browser-answers.ts';
 import { handBackScreen, takeOverScreen } from '../screen.ts';
 import { agentWithTasks } from './testing.ts';
 
@@ -64,6 +64,19 @@ test('each task has to work in its own tab while others need theirs', async () =
   expect(await use(second, browser('tabs', { action: 'close' }))).toMatchObject(ALLOWED);
   tabs.shift();
   expect(await use(second, OPEN)).toMatchObject(MUST_CHOOSE);
+});
+
+test('after an announcement, a click waits until the agent has read what the person has said since', async () => {
+  const { store, chat, task } = agentWithTasks({ with: { computer: new FakeComputers() } });
+  const { run, check } = task();
+  const say = (text: string) => store.addMessage({ chatId: chat.id, author: 'human', text });
+  await new Promise((resolve) => setTimeout(resolve, 2));
+  say('Danke!');
+  expect(await check(...ORDER)).toMatchObject(ALLOWED);
+  expect(announced(run.news, {}, {})).toMatch(/^freigegeben/);
+  say('Halt, keine Halme!');
+  expect(await check(...browser('snapshot'))).toMatchObject(ALLOWED);
+  expect(await check(...ORDER)).toMatchObject({ message: expect.stringContaining('keine Halme') });
 });
 
 test('an approved click only runs in the tab of its task', async () => {

@@ -49,7 +49,7 @@ export function computerTools(engine: TasksEngine, run: RunContext): McpToolDef[
       ...ANNOUNCE_DEF,
       handler: async (args, { signal }) => {
         const answer = await tasks.check(run, ANNOUNCE_TOOL, args, signal);
-        return answer.behavior === 'allow' ? announced(args, answer.updatedInput) : answer.message;
+        return answer.behavior === 'allow' ? announced(run.news, args, answer.updatedInput) : answer.message;
       },
     },
     {

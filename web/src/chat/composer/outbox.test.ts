@@ -33,7 +33,7 @@ let queues: typeof import('../attachments/queue.ts');
 let api: typeof import('../../client/api/index.ts').api;
 
 beforeAll(async () => {
-  daemon = await startFakeDaemon({ app: { chats: [...'abcdefghijklm'].map((id) => aChat({ id })) } });
+  daemon = await startFakeDaemon({ app: { chats: [...'abcdefghijklmn'].map((id) => aChat({ id })) } });
   openFakePage(daemon.url);
   outbox = await import('./outbox.ts');
   drafts = await import('../../client/draft.ts');
@@ -325,6 +325,35 @@ test('a text returns to the field as soon as one of its pictures is removed', as
   expect(await sent).toBeUndefined();
   expect(drafts.draftOf('c')).toContain('Zwei Bilder');
   upload.release();
+});
+
+test('a message that comes back from another window returns to the field only once', async () => {
+  const storage: Record<string, string> = Object.create({
+    getItem: (key: string) => storage[key] ?? null,
+    setItem: (key: string, value: string) => Object.assign(storage, { [key]: value }),
+    removeItem: (key: string) => delete storage[key],
+  });
+  vi.stubGlobal('localStorage', storage);
+  onTestFinished(() => void vi.unstubAllGlobals());
+  store.setAppState({ app: daemon.state.app });
+  onTestFinished(() => store.setAppState({ app: null }));
+  const upload = daemon.hold('POST /api/chats/:id/attachments');
+  void queues.attachmentQueue('n').add(file, { name: 'liste.csv' });
+  const sent = outbox.postMessage({ chatId: 'n' }, 'Bestell zwölf Hüte');
+  await upload.arrived;
+
+  const [key = '', entry = ''] = Object.entries(storage).find(([, value]) => value.includes('Hüte')) ?? [];
+  storage[key] = JSON.stringify({ ...JSON.parse(entry), window: 'gone' });
+  window.dispatchEvent(new Event('focus'));
+  await expect.poll(() => JSON.parse(storage[key] ?? '{}').window, { timeout: 20_000 }).not.toBe('gone');
+
+  daemon.on(SEND, () => {
+    throw new Refusal(410, 'Dieser Chat wurde gelöscht.');
+  });
+  onTestFinished(() => daemon.on(SEND, storeMessage));
+  upload.release();
+  expect(await sent).toBeUndefined();
+  expect(drafts.draftOf('n')).toBe('Bestell zwölf Hüte');
 });
 
 test('a stop that is typed behind an upload takes effect at once', async () => {

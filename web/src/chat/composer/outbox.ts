@@ -68,8 +68,11 @@ const deliveries = new Map<string, AbortController>();
 const shown = new Set<string>();
 
 const kept = keptList<KeptMessage>('message', (_, { message, uploads = [], files }) => {
-  const { chatId, threadId } = message;
-  restoreFiles(queueKey(chatId, threadId), files);
+  const key = queueKey(message.chatId, message.threadId);
+  // After a sleep, two windows can take a message over from each other while its files are still uploading.
+  const own = outboxes.get(key).pending.find((entry) => entry.message.id === message.id);
+  if (own) return keep(own.message, own.uploads);
+  restoreFiles(key, files);
   void enqueue(message, uploads);
 });
 

@@ -131,6 +131,7 @@ const AFTER_ATTEMPT = 'noch einmal nach dem Versuch vom 30.12. · ';
 
 test.each<{
   name: string;
+  tool?: string;
   days?: number;
   earlier?: object;
   later?: object;
@@ -147,6 +148,7 @@ test.each<{
     mark: AGAIN,
   },
   { name: 'one whose sum was changed', change: { amount: 90 }, mark: AGAIN },
+  { name: 'an order by web form', tool: ANNOUNCE_TOOL, earlier: order, later: order, mark: AFTER_ATTEMPT },
   { name: 'one that met an error', outcome: 'failed', mark: AFTER_ATTEMPT },
   { name: 'one without an answer', outcome: 'unknown', mark: AFTER_ATTEMPT },
   { name: 'one that has not reached its app', days: 0.5, isReturned: true, mark: AFTER_ATTEMPT },
@@ -155,8 +157,8 @@ test.each<{
   { name: 'no order with another long text', earlier: { ...service, order: 'Kranz\nWeiß' } },
   { name: 'no order of whatever lay in the cart', earlier: {}, later: {} },
 ])('a payment asked for again names $name', async (payment) => {
-  const { days = 1, earlier = service, later = service, change, outcome, mark = '' } = payment;
-  const { engine, clock, call, open, titles } = await waitingFor('pay', [earlier], outcome);
+  const { tool = 'pay', days = 1, earlier = service, later = service, change, outcome, mark = '' } = payment;
+  const { engine, clock, call, open, titles } = await waitingFor(tool, [earlier], outcome);
   const { store } = engine;
   const id = open()[0]?.id ?? '';
   const decision = { decision: 'approve', input: { ...earlier, ...change } } as const;

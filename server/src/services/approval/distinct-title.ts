@@ -58,7 +58,9 @@ export function distinctTitle(
   const paid = earlierPayment(engine, chatId, call);
   if (paid) {
     const day = dayTimeText(new Date(paid.decided)).split(',')[0];
-    repetition = `${AGAIN} ${paid.isUncertain ? 'nach dem Versuch vom' : 'wie am'} ${day}`;
+    // Nobody but the website knows whether an announced order was placed.
+    const isUncertain = paid.isUncertain || call.tool === ANNOUNCE_TOOL;
+    repetition = `${AGAIN} ${isUncertain ? 'nach dem Versuch vom' : 'wie am'} ${day}`;
   }
   return [...own, repetition, title].filter(Boolean).join(' · ');
 }

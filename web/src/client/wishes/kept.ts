@@ -174,8 +174,14 @@ function remove(key: string): void {
  * sleep, or because browsers slow down the timers of hidden pages.
  */
 function giveSign(): void {
-  writeStorage(WINDOW + OWN, String(Date.now()));
-  setTimeout(takeOver, ANSWER_MS);
+  const given = Date.now();
+  writeStorage(WINDOW + OWN, String(given));
+  setTimeout(() => {
+    if (Date.now() - given < GONE_MS) return takeOver();
+    // The machine may have slept since the sign. Then the other windows need another one to answer.
+    writeStorage(WINDOW + OWN, String(Date.now()));
+    setTimeout(takeOver, ANSWER_MS);
+  }, ANSWER_MS);
   changed();
 }
 

@@ -1,0 +1,46 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { openFakePage } from '../../../../test/fakes/daemon/page.ts';
+import { anAppState } from '../../../../test/fakes/records.ts';
+
+const OTHER = 'norv.window.other';
+
+beforeEach(() => {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'setInterval', 'clearInterval', 'Date'] });
+});
+afterEach(() => {
+  vi.useRealTimers();
+  vi.unstubAllGlobals();
+});
+
+test.each([
+  ['stays with its window', true],
+  ['is taken over if its window is gone', false],
+])('after a sleep, an entry %s', async (_, isOpen) => {
+  // The other window answers each sign, but not while the machine sleeps.
+  const storage: Record<string, string> = Object.create({
+    getItem: (key: string) => storage[key] ?? null,
+    setItem(key: string, value: string) {
+      storage[key] = value;
+      if (isOpen && key.startsWith('norv.window.')) storage[OTHER] = String(Date.now());
+    },
+    removeItem: (key: string) => delete storage[key],
+  });
+  storage[OTHER] = String(Date.now());
+  openFakePage();
+  vi.stubGlobal('localStorage', storage);
+  vi.resetModules();
+  const { setAppState } = await import('../store.ts');
+  const { keptList, personAndServer } = await import('./kept.ts');
+  setAppState({ app: anAppState() });
+  const entry = { window: 'other', place: personAndServer(), since: Date.now(), value: 'Bestell Leder' };
+  storage['norv.kept.order.1'] = JSON.stringify(entry);
+  const resume = vi.fn();
+  keptList('order', resume);
+  await vi.advanceTimersByTimeAsync(0);
+  expect(resume).not.toHaveBeenCalled();
+
+  window.dispatchEvent(new Event('focus'));
+  vi.setSystemTime(Date.now() + 3_600_000);
+  await vi.advanceTimersByTimeAsync(2500);
+  expect(resume.mock.calls.length > 0).toBe(!isOpen);
+});

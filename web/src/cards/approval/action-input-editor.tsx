@@ -66,6 +66,9 @@ function shownArguments(preview: Preview, original: ActionInput): string[] {
       const content = FILE_CONTENT.find((key) => key in original) ?? FILE_CONTENT[0];
       return [...names.filter((name) => name !== content && containsMask(original[name])), content];
     }
+    // What kind of action an agent announces is the agent's own word, beside the texts that a person can change.
+    case 'text':
+      return names.filter((name) => name !== 'effect');
     default:
       return names;
   }

@@ -262,6 +262,8 @@ if (typeof window !== 'undefined') {
   });
   window.addEventListener('focus', giveSign);
   window.addEventListener('storage', ({ key, newValue }) => {
+    // A page that is being closed still gets the signs of other windows, and must stay gone.
+    if (isEnding) return;
     if (key?.startsWith(WINDOW) && newValue === null) giveSign();
     // The events of hidden pages arrive in time, unlike their timers.
     const isSilent = own.size > 0 && Date.now() - Number(readStoredJson(WINDOW + OWN)) > SIGN_MS;

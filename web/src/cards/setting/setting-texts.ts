@@ -64,17 +64,23 @@ export function lessonNote({ agentName, inRound }: SettingPlace): string {
     : `${theAgent(agentName, 'start')} achtet in deinen Aufträgen künftig darauf — nur für dich.`;
 }
 
-/** Says in which memory a fact is or would be stored. */
+/** Facts mostly come from chats, which agents search as well as their memory. */
+export const STAYS_IN_CHATS =
+  'In Chats und Aufträgen, in denen der Satz steht, finden ihn deine Agenten weiter.';
+
+function forgettingMemory({ scope }: SettingCardRecord, agentName: string, inRound: boolean): string {
+  if (scope === 'person') return inRound ? 'Gedächtnis dieser Runde' : 'Dein Gedächtnis (nur für dich)';
+  return scope === 'norv' ? 'Gemeinsames Wissen (alle)' : `Gedächtnis ${ofAgent(agentName)}`;
+}
+
+/** Says in which memory a fact is or would be stored, or from which it is deleted. */
 export function memoryStatus(card: SettingCardRecord, { agentName, inRound }: SettingPlace): string {
   const { kind, scope, status, section = DEFAULT_MEMORY_SECTION } = card;
   const applied = status === 'applied';
   const forPerson = inRound ? 'für diese Runde' : 'nur für dich';
   if (card.lesson)
     return `${applied ? 'Gelernt' : 'Möchte lernen'} — ${forPerson}, nur ${theAgent(agentName)}`;
-  if (kind === 'forget') {
-    if (scope === 'person') return inRound ? 'Gedächtnis dieser Runde' : 'Dein Gedächtnis (nur für dich)';
-    return scope === 'norv' ? 'Gemeinsames Wissen (alle)' : `Gedächtnis ${ofAgent(agentName)}`;
-  }
+  if (kind === 'forget') return `${forgettingMemory(card, agentName, inRound)}. ${STAYS_IN_CHATS}`;
   const word = applied ? 'Gemerkt' : 'Vorgeschlagen';
   if (scope === 'person') return `${word} ${forPerson}${inRound ? '' : ` (${section})`}`;
   return scope === 'norv'

@@ -20,7 +20,7 @@ test('the question before a fact is deleted says where it remains, and for whom'
   expect(forgetText({ ...own, userId: null })).toContain(isShown);
   expect(forgetText({ ...own, scope: 'agent' })).toContain(isShown);
   expect(forgetText(own)).toContain('im Git-Verlauf des Datenordners bleibt er');
-  expect(forgetText(own)).toContain('In Chats und Aufträgen, in denen er steht');
+  expect(forgetText(own)).toContain('In Chats und Aufträgen, in denen der Satz steht');
 });
 
 test('a fact is labelled with those who read it', () => {

@@ -4,6 +4,7 @@ import type { MemoryEntry, MemoryHit, MemoryStatus } from '@norv/shared/records/
 import { readableDescription } from '@norv/shared/tasks';
 import { isUserId } from '@norv/shared/team/people';
 import { counted, ofAgent } from '@norv/shared/text';
+import { STAYS_IN_CHATS } from '../../cards/setting/setting-texts.ts';
 import type { MemoryFilter } from './memory-filters.tsx';
 
 /** A status text such as "12 Fakten · 3.400 Stücke · heute 2 neu gemerkt". */
@@ -66,8 +67,7 @@ export function scopeText(
 
 /**
  * The question before a fact is deleted. The memory files of agents and the shared one are versioned, and whoever sees an
- * agent can read its history. The data folder also versions the file from which lost facts return. Facts mostly come from
- * chats, which agents search as well.
+ * agent can read its history. The data folder also versions the file from which lost facts return.
  */
 export function forgetText({
   text,
@@ -79,7 +79,7 @@ export function forgetText({
   const shown = isVersioned
     ? ' Stand er in einer Gedächtnis-Datei, bleibt er in deren Verlauf. Den eines Agenten lesen alle, die mit ihm arbeiten.'
     : '';
-  return `„${text}“ wird gelöscht.${shown} In Chats und Aufträgen, in denen er steht, finden ihn deine Agenten weiter. In Backups und im Git-Verlauf des Datenordners bleibt er auch. Die öffnet nur, wer den Rechner verwaltet.`;
+  return `„${text}“ wird gelöscht.${shown} ${STAYS_IN_CHATS} In Backups und im Git-Verlauf des Datenordners bleibt er auch. Die öffnet nur, wer den Rechner verwaltet.`;
 }
 
 /**

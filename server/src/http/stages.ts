@@ -40,8 +40,9 @@ export function requestStages(http: HttpContext, router: Router): Stage[] {
     { take: refuseContainers },
     { take: (exchange) => refuseWrites(exchange, http) },
 
+    // Also takes addresses that are cut off or masked. The web interface would answer them with 200, as if all was well.
     {
-      path: /^\/hook\/([\w-]+)\/([\w-]+)\/?$/,
+      path: /^\/hook(?:\/([^/]+)\/([^/]+)\/?$|\/|$)/,
       take: (exchange, id = '', token = '') =>
         (id.startsWith('art_') ? receiveArtifactWebhook : receiveWebhook)(exchange, http, id, token),
     },

@@ -62,6 +62,10 @@ test('opening an address shows whether it works and triggers nothing', async () 
   for (const path of [`${routineId}/falsch`, 'art_1/falsch', `${timed}/${token}`, `rtn_none/${token}`]) {
     expect(await raw(server, `/hook/${path}`)).toMatchObject(UNKNOWN);
   }
+  // People also copy the masked address that they see, or only its beginning.
+  for (const path of [`${hook.slice(0, -8)}${encodeURI('••••••••')}`, `/hook/${routineId}`, '/hook/art_1/']) {
+    expect(await post(server, path, 'Neu')).toMatchObject(UNKNOWN);
+  }
   store.updateRoutine(routineId, { status: 'ended' });
   expect(await raw(server, hook)).toMatchObject(UNKNOWN);
   for (const path of [hook, artifactHook]) {

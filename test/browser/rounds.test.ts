@@ -119,6 +119,7 @@ test('a round whose agents are gone says so, and only its owner brings in anothe
   expect(await his.getByRole('button', bringIn).count()).toBe(0);
   const composer = ada.locator('div', { has: ada.getByText(hint) }).last();
   await composer.getByRole('button', bringIn).click();
+  await ada.getByText('Liest mit, auch den bisherigen Verlauf').waitFor();
   await ada.getByRole('menuitem', { name: 'Emil' }).click();
   for (const page of [ada, his]) await page.getByText(hint).waitFor({ state: 'detached' });
   const group = (await chats()).find(({ id }) => id === round.id)?.group;

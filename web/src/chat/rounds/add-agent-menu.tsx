@@ -21,6 +21,9 @@ export function useAddableAgents(chat: Chat): readonly Agent[] {
   return all.filter(({ id }) => !isCeo(id) && !members.some(({ agentId }) => agentId === id));
 }
 
+/** Heads the menus for adding people and agents, because both are given what was written before. */
+export const READS_ALL = 'Liest mit, auch den bisherigen Verlauf';
+
 /** A menu for adding an agent to the round. Renders nothing when there is none to add. */
 export function AddAgentMenu({ chat, className }: { chat: Chat; className?: string }) {
   const agents = useAddableAgents(chat);
@@ -34,7 +37,7 @@ export function AddAgentMenu({ chat, className }: { chat: Chat; className?: stri
         </Button>
       }
     >
-      <MenuHeading>Liest ab jetzt mit</MenuHeading>
+      <MenuHeading>{READS_ALL}</MenuHeading>
       {agents.map((agent) => (
         <MenuItem
           key={agent.id}

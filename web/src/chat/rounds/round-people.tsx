@@ -14,6 +14,7 @@ import { SectionLabel } from '../../widgets/panel.tsx';
 import { InitialsAvatar, loadPeople, type Person, usePeople } from '../../widgets/records/people.tsx';
 import { toastError } from '../../widgets/toast-error.ts';
 import { WhatEnds } from '../../widgets/what-ends.tsx';
+import { READS_ALL } from './add-agent-menu.tsx';
 
 /** The people in a round, with the owner's actions to add and remove them. */
 export function RoundPeople({ chat, isOwner }: { chat: Chat; isOwner: boolean }) {
@@ -117,7 +118,7 @@ function AddPerson({ chat }: { chat: Chat }) {
             </Button>
           }
         >
-          <MenuHeading>Liest mit, auch den bisherigen Verlauf</MenuHeading>
+          <MenuHeading>{READS_ALL}</MenuHeading>
           {people.map((person) => (
             <MenuItem
               key={person.id}

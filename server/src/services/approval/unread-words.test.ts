@@ -29,8 +29,8 @@ it.each<[string, string[], (scene: ReturnType<typeof reading>) => unknown]>([
   ['written elsewhere', [], ({ say, other }) => say(other, 11)],
   ['written before', [], ({ say, own }) => say(own, 9)],
   [
-    'written by Norvd in the name of the person',
-    [],
+    'written below a live page, from where Norvd passes them on',
+    ['Halt!'],
     ({ engine, say, own }) => engine.tasks.markWrittenByNorvd(say(own, 11)),
   ],
   [

@@ -86,9 +86,12 @@ export function openSentence(
   return isOpen() ? heard() : null;
 }
 
-/** The words of people in these conversations after a place, also in calls that are still going on. Oldest first. */
+/**
+ * The words of people in these conversations after a place, also in calls that are still going on. Oldest first. Those
+ * that Norvd passes on in a person's name, such as an instruction below a live page, can take an order back as well.
+ */
 export function saidAfter(
-  { store, tasks, runningCalls }: WordsEngine,
+  { store, runningCalls }: WordsEngine,
   chats: readonly string[],
   after: Place,
   taskId?: string | null,
@@ -103,7 +106,7 @@ export function saidAfter(
   const inCalls = [...runningCalls]
     .filter(({ chat }) => chats.includes(chat.id))
     .flatMap((call) => call.said().filter(({ created }) => created > after[0]));
-  return [...stored, ...inCalls].filter(({ id }) => id === null || !tasks.isWrittenByNorvd(id)).sort(byTime);
+  return [...stored, ...inCalls].sort(byTime);
 }
 
 /** Marks the words of somebody who has left, so that the agent heeds a warning but carries out no wish. */

@@ -132,7 +132,9 @@ function quotesIn(
     if (isRows(value) && lists !== 'whole') {
       return lists === 'short' ? [quoteOfList(member, value, inner)] : [];
     }
-    if (isNested(value)) {
+    // Numbers in a list, such as those of invoices, have no room in titles.
+    const isPlainList = Array.isArray(value) && !value.some(isRecord);
+    if (isNested(value) && !(isAnyLength && isPlainList)) {
       // An object that holds all arguments says nothing about them.
       const around = entries.length === 1 && !Array.isArray(value) ? path : [...path, member];
       return [value].flat().flatMap((one, at) => {

@@ -156,6 +156,11 @@ test.each<{
   { name: 'not the same payment of the month before', days: 30 },
   { name: 'no order with another long text', earlier: { ...service, order: 'Kranz\nWeiß' } },
   { name: 'no order of whatever lay in the cart', earlier: {}, later: {} },
+  {
+    name: 'none of other invoices',
+    earlier: { ...service, bills: [17] },
+    later: { ...service, bills: [18] },
+  },
 ])('a payment asked for again names $name', async (payment) => {
   const { tool = 'pay', days = 1, earlier = service, later = service, change, outcome, mark = '' } = payment;
   const { engine, clock, call, open, titles } = await waitingFor(tool, [earlier], outcome);

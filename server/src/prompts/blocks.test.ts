@@ -31,11 +31,17 @@ describe('open tasks', () => {
   test.each([
     ['what it does and why', { step: 'rechnet', hint: 'Mac aus' }, undefined, ' (gerade: rechnet) — Mac aus'],
     ['its card, in the chat of the turn', {}, waiting, ` — wartet auf: Freigabe „Mail an ‚Öz‘“${PASS_ON}`],
-    ['nothing to pass on from another chat', { chatId: 'cht_2' }, waiting, ''],
+    [
+      'where it can be stopped, if not here',
+      { chatId: 'cht_2' },
+      waiting,
+      expect.stringMatching(/^ — aus einem anderen Chat .* dort schreiben muss\.$/),
+    ],
     ['its id while it takes more words', {}, { ...waiting, waitingOn: () => null }, PASS_ON],
     ['no id when it takes none', {}, { chatId: 'cht_1', waitingOn: () => null }, ''],
   ])('a line tells %s', (_what, values, info, rest) => {
-    expect(tasksSnapshot([task(values)], info).split('\n')[1]).toBe(`- „Angebot“ — läuft${rest}`);
+    const line = tasksSnapshot([task(values)], info).split('\n')[1] ?? '';
+    expect(line.split('- „Angebot“ — läuft')).toEqual(['', rest]);
   });
 
   test('a task of a round names the only person who can decide it, and a mission where it asks', () => {

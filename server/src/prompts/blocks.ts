@@ -131,8 +131,14 @@ function ownLine(task: ListedTask, waiting: WaitingInfo | undefined): string {
   if (decider) return `- „${inertLine(task.title)}“ — ${waitsFor(decider)}${ownWait(task, waiting)}`;
   const step = task.step ? ` (gerade: ${inertLine(task.step)})` : '';
   const hint = task.hint ? ` — ${inertLine(task.hint)}` : '';
-  return `- „${inertLine(task.title)}“ — ${statusText(task)}${step}${hint}${ownWait(task, waiting)}`;
+  const isElsewhere = waiting !== undefined && task.chatId !== waiting.chatId;
+  const wait = isElsewhere ? ELSEWHERE : ownWait(task, waiting);
+  return `- „${inertLine(task.title)}“ — ${statusText(task)}${step}${hint}${wait}`;
 }
+
+/** Without this, an agent answers "Halt!" with a promise that it can't keep, and the order goes out. */
+const ELSEWHERE =
+  ' — aus einem anderen Chat oder einer Runde, von hier aus kannst du ihn weder ändern noch stoppen. Will der Nutzer das, sag ihm, dass er es dort schreiben muss.';
 
 function waitsFor(name: string): string {
   return `wartet auf ${name}, niemand sonst kann das entscheiden. Will jemand anderes dasselbe, sag ihm vorher, dass die Karte von ${name} offen bleibt und es sonst zweimal geschieht.`;

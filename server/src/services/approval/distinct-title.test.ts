@@ -4,7 +4,7 @@ import type { CardOf } from '@norv/shared/records/cards';
 import type { Message } from '@norv/shared/records/message';
 import { OWNER_ID } from '@norv/shared/team/people';
 import { expect, test, vi } from 'vitest';
-import { testAgent } from '#db/store/testing.ts';
+import { testAgent, testRound } from '#db/store/testing.ts';
 import { workingChat } from '#services/chat-tools/testing.ts';
 import { ANNOUNCE_TOOL } from '#services/tasks/browser-answers.ts';
 import { distinctTitle } from './distinct-title.ts';
@@ -210,6 +210,23 @@ test('the same payment asked for by another agent is marked, unless that agent a
   const other = testAgent(store, { name: 'Bo' }).agent.id;
   const titleFor = (person: string) => distinctTitle(engine, store.newChat(other, null, person).id, call);
   expect([OWNER_ID, store.addUser('Mia')].map(titleFor)).toEqual([`noch einmal · ${card.title}`, card.title]);
+});
+
+test('a payment approved in a round is marked in the chats of the person who approved it', async () => {
+  const { engine, clock, open } = await waitingFor('pay', [service]);
+  const { store } = engine;
+  const { id, card } = open()[0]!;
+  engine.tasks.decideApproval(id, { decision: 'approve' }, { kind: 'human', userId: OWNER_ID });
+  await vi.waitFor(() => expect(store.approval(card.approvalId)?.consumed).toBe(true));
+  const mia = store.addUser('Mia');
+  const round = testRound(store, OWNER_ID, [mia]);
+  store.db.prepare('UPDATE messages SET chat_id = ? WHERE id = ?').run(round, id);
+  store.db.prepare('UPDATE approvals SET decided = ?').run('2026-12-30T12:00:00.000Z');
+  clock.now = new Date('2026-12-31T12:00:00.000Z');
+  const call = { ...card, stored: card.input, messageId: undefined };
+  const other = testAgent(store, { name: 'Bo' }).agent.id;
+  const titleFor = (person: string) => distinctTitle(engine, store.newChat(other, null, person).id, call);
+  expect([OWNER_ID, mia].map((person) => titleFor(person).startsWith(AGAIN))).toEqual([true, false]);
 });
 
 test('a title that was told from others also names the sum to which a person changes it', async () => {

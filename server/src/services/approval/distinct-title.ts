@@ -83,7 +83,8 @@ export function markSamePayments(
 }
 
 /**
- * The latest payment like this one that was approved in a chat of the same person, if possible one that was surely made.
+ * The latest payment like this one that was approved in this chat or by its person, also in a round, if possible one that
+ * was surely made.
  */
 function earlierPayment(
   { store, now }: Pick<Engine, 'store' | 'now'>,
@@ -100,7 +101,7 @@ function earlierPayment(
     .filter(({ inputs, created }) =>
       inputs.some((input) => hasSameArguments(call, withoutToday(input, new Date(created)))),
     )
-    .filter((paid) => isSamePerson(store, paid.chatId, chatId));
+    .filter((paid) => paid.chatId === chatId || paid.decidedBy === store.requesterIn(chatId));
   return payments.find(({ isUncertain }) => !isUncertain) ?? payments[0];
 }
 

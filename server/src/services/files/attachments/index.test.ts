@@ -9,6 +9,7 @@ import {
   writeFileSync,
 } from 'node:fs';
 import { dirname, join } from 'node:path';
+import { setTimeout } from 'node:timers/promises';
 import { OWNER_ID } from '@norv/shared/team/people';
 import { expect, it, vi } from 'vitest';
 import { statement } from '#db/statements.ts';
@@ -344,6 +345,24 @@ it('a task gets the newest file of a name that its brief mentions, however old i
   expect(copy('Summiere die Preise')).toBe('');
   expect(copy('Summiere „Inventur.xlsx“').match(/\.xlsx/g)).toHaveLength(1);
   expect(readFileSync(join(work, 'tsk_1/attachments/Inventur.xlsx'), 'utf8')).toBe('Februar');
+});
+
+it('a task also gets the version that the agent has made of a file since', async () => {
+  const { engine, chat, attachments, store, work } = chatting();
+  const write = async (author: 'human' | 'agent', text: string) => {
+    const { id } = store.addMessage({ chatId: chat.id, author, text });
+    attachments.bind([await upload(engine, chat.id, 'Bericht.txt', text)], id);
+    await setTimeout(5);
+  };
+  await write('agent', 'Entwurf');
+  await write('human', 'von Hand berichtigt');
+  const copies = (task: string) => {
+    const paths = attachments.inTask(chat.id, null, join(work, task)).match(/attachments\/\S+/g) ?? [];
+    return paths.map((path) => readFileSync(join(work, task, path), 'utf8'));
+  };
+  expect(copies('tsk_1')).toEqual(['von Hand berichtigt']);
+  await write('agent', 'mit Steuer');
+  expect(copies('tsk_2')).toEqual(['von Hand berichtigt', 'mit Steuer']);
 });
 
 it("a MIME type that equals an object's built-in property adds no extension to the name", async () => {

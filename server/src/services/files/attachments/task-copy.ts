@@ -38,7 +38,25 @@ export function inTask(
   return copyForAgent(engine, taskFolder, [
     ...known,
     ...namedFiles(engine, chatId, fromMessage, brief, known),
+    ...newerVersions(engine, chatId, fromMessage, known),
   ]);
+}
+
+/** The versions that agents have made of these files since. The person means them when they order another change. */
+function newerVersions(
+  { store }: Pick<Engine, 'store'>,
+  chatId: string,
+  fromMessage: string | null,
+  known: readonly Attachment[],
+): Attachment[] {
+  const newest = new Map(known.map((file) => [file.name, file]));
+  for (const { author, attachments = [] } of store.lastSaid(chatId, THREAD_MAX, THREAD_MAX, fromMessage)) {
+    for (const file of author === 'agent' ? attachments : []) {
+      const earlier = newest.get(file.name);
+      if (earlier && earlier.created < file.created) newest.set(file.name, file);
+    }
+  }
+  return [...newest.values()].filter(({ id }) => !known.some((file) => file.id === id));
 }
 
 /** The newest file of each name that stands in the brief, except for names that the task gets already. */
@@ -110,7 +128,7 @@ export function copyToTask(
 const MESSAGES_OF_PEOPLE = 6;
 /** The most files of a chat that are searched for the names in a brief. */
 const NAMED_FILES_MAX = 200;
-/** The most messages of a thread that are searched for files. */
+/** The most messages of a thread or chat that are searched for files. */
 const THREAD_MAX = 120;
 /** The most files that a task gets at once. */
 const FILES_MAX = MESSAGES_OF_PEOPLE * ATTACHMENTS_PER_MESSAGE;

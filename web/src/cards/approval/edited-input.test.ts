@@ -288,12 +288,17 @@ test.each<[subject: string, body: string, edit: Record<string, string>, unchange
   expect(unchangedBeside(original, { ...original, ...edit }, preview)).toBe(unchanged);
 });
 
-test('the sum in the title of an announcement contradicts a changed one in its wording', () => {
-  const original = { effect: 'money', title: 'Für 1.850,00 € bestellen', wording: 'Kolibri, 1.850,00 €' };
-  const input = { ...original, wording: 'Kolibri, 1.250,50 €' };
-  const preview = { kind: 'text' as const, text: original.wording };
-  expect(unchangedBeside(original, input, preview)).toBe('Titel 1.850,00 €');
-});
+test.each([
+  ['Für 1.850,00 € bestellen', 'Kolibri, 1.850,00 €', { wording: 'Kolibri, 1.250,50 €' }, 'Titel 1.850,00 €'],
+  ['40 Säcke Mehl bestellen', 'Mehl 550, Menge: 40', { title: '20 Säcke Mehl bestellen' }, 'Inhalt 40'],
+])(
+  'of the announcement "%s: %s", edited as %j, "%s" contradicts the change',
+  (title, wording, edit, unchanged) => {
+    const original = { effect: 'money', title, wording };
+    const preview = { kind: 'text' as const, text: wording };
+    expect(unchangedBeside(original, { ...original, ...edit }, preview)).toBe(unchanged);
+  },
+);
 
 test('of many unchanged numbers, a card names only the first', () => {
   const values = Object.fromEntries(Array.from({ length: 10 }, (_, at) => [`wert_${at}`, at]));

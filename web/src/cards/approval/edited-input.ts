@@ -164,7 +164,8 @@ export function unchangedBeside(original: ActionInput, input: ActionInput, previ
     const isText = (name: string) => ['subject', 'body'].includes(mailRole(name) ?? '');
     return replacedElsewhere(original, input, Object.keys(original).filter(isText));
   }
-  if (preview.kind === 'text') return replacedElsewhere(original, input, Object.keys(original));
+  if (preview.kind === 'text')
+    return replacedElsewhere(original, input, Object.keys(original), QUANTITY_IN_TEXT);
   if (preview.kind !== 'fields') return '';
   // The same units for both, because the currency beside a number could also be that of one that was added.
   const unit = (name: string) => unitOf(preview, original, name);
@@ -190,8 +191,13 @@ export function unchangedBeside(original: ActionInput, input: ActionInput, previ
  * Names the sums, days and times that a person has replaced in one of these texts but not in another, such as
  * "Betreff 12. Mai" in a mail. What else the texts say does not depend on the change.
  */
-function replacedElsewhere(original: ActionInput, input: ActionInput, names: readonly string[]): string {
-  const foundIn = (version: ActionInput, name: string) => new Set(String(version[name]).match(IN_TEXT));
+function replacedElsewhere(
+  original: ActionInput,
+  input: ActionInput,
+  names: readonly string[],
+  pattern = IN_TEXT,
+): string {
+  const foundIn = (version: ActionInput, name: string) => new Set(String(version[name]).match(pattern));
   const replaced = new Set<string>();
   for (const name of names) {
     const kept = foundIn(input, name);
@@ -217,6 +223,8 @@ function withoutCommonRows(input: ActionInput, other: ActionInput): ActionInput 
 /** The sums, days and times in a text, such as "1.250,00 €", "3. Mai", "Montag" and "9 Uhr". */
 const IN_TEXT =
   /(?:Mon|Diens|Donners|Frei|Sams|Sonn)tag|Mittwoch|\d[\d.]{0,12},\d\d(?:\s?€)?|\d[\d.]{0,12}\s?(?:€|(?:EUR|Euro)\b)|\d\d?\.\s?(?:\d\d?\.(?:\d{2,4})?|(?:Jan|Feb|Mär|Apr|Mai|Jun|Jul|Aug|Sep|Okt|Nov|Dez)\p{L}*)|\d\d?(?::\d\d|\s?Uhr)/gu;
+/** The same and all other numbers, such as "40" in the "Menge: 40" of an announced order. */
+const QUANTITY_IN_TEXT = new RegExp(`${IN_TEXT.source}|\\d+(?:\\.\\d{3})*`, 'gu');
 
 /**
  * The numbers, days and times with the labels of their fields, also those in words such as "3 Nächte" and in longer

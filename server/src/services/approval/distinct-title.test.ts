@@ -4,7 +4,7 @@ import type { CardOf } from '@norv/shared/records/cards';
 import type { Message } from '@norv/shared/records/message';
 import { OWNER_ID } from '@norv/shared/team/people';
 import { expect, test, vi } from 'vitest';
-import { testAgent, testRound } from '#db/store/testing.ts';
+import { testAgent, testRound, testTask } from '#db/store/testing.ts';
 import { workingChat } from '#services/chat-tools/testing.ts';
 import { ANNOUNCE_TOOL } from '#services/tasks/browser-answers.ts';
 import { distinctTitle } from './distinct-title.ts';
@@ -227,6 +227,22 @@ test('a payment approved in a round is marked in the chats of the person who app
   const other = testAgent(store, { name: 'Bo' }).agent.id;
   const titleFor = (person: string) => distinctTitle(engine, store.newChat(other, null, person).id, call);
   expect([OWNER_ID, mia].map((person) => titleFor(person).startsWith(AGAIN))).toEqual([true, false]);
+});
+
+test('a payment that waits in a round is marked when its person asks for it elsewhere, but not in the round', async () => {
+  const { engine, open } = await waitingFor('pay', [service]);
+  const { store } = engine;
+  const { id, card } = open()[0]!;
+  const mia = store.addUser('Mia');
+  const round = testRound(store, OWNER_ID, [mia]);
+  const { agent } = testAgent(store, { name: 'Bo' });
+  const taskId = testTask(store, agent.id, round, { requestedBy: OWNER_ID });
+  const sql = 'UPDATE messages SET chat_id = ?, card = ? WHERE id = ?';
+  store.db.prepare(sql).run(round, JSON.stringify({ ...card, taskId }), id);
+  const call = { ...card, stored: card.input, messageId: undefined };
+  const titleFor = (person: string) => distinctTitle(engine, store.newChat(agent.id, null, person).id, call);
+  expect([OWNER_ID, mia].map(titleFor)).toEqual([`noch einmal · ${card.title}`, card.title]);
+  expect(store.message(id)?.card).toMatchObject({ title: card.title });
 });
 
 test('a title that was told from others also names the sum to which a person changes it', async () => {

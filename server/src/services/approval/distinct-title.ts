@@ -55,6 +55,7 @@ export function distinctTitle(
     if (difference || others || (asked && created > asked)) continue;
     repetition = hasSameArguments(stored, card.input) ? AGAIN : repetition || OTHER_CONTENT;
   }
+  repetition ||= waitsInRound(engine, chatId, call) ? AGAIN : '';
   const paid = earlierPayment(engine, chatId, call);
   if (paid) {
     const day = dayTimeText(new Date(paid.decided)).split(',')[0];
@@ -63,6 +64,25 @@ export function distinctTitle(
     repetition = `${AGAIN} ${isUncertain ? 'nach dem Versuch vom' : 'wie am'} ${day}`;
   }
   return [...own, repetition, title].filter(Boolean).join(' · ');
+}
+
+/**
+ * Whether the same payment waits in a round of several people for the person of this chat. The card in the round stays as
+ * it is, because the others read it.
+ */
+function waitsInRound(
+  { store, now }: Pick<Engine, 'store' | 'now'>,
+  chatId: string,
+  { tool, stored, preview }: NewCard,
+): boolean {
+  const person = store.requesterIn(chatId);
+  const call = withoutToday(stored, now());
+  if (person === null || !tellsAction(tool, preview)) return false;
+  return store.openCards(null, 'approval').some(({ chatId: place, card, created }) => {
+    if (card?.type !== 'approval' || card.tool !== tool || card.effect !== 'money') return false;
+    const isSame = hasSameArguments(call, withoutToday(card.input, new Date(created)));
+    return isSame && store.requesterIn(place) === null && store.taskRequester(card.taskId) === person;
+  });
 }
 
 /**

@@ -45,8 +45,10 @@ test('a file that is too large is refused before its upload', async () => {
 });
 
 test('a file that a sign-in page has swallowed is uploaded again', async () => {
-  const swallowed = new Response('<h1>WLAN im Hotel</h1>');
-  const answers = vi.spyOn(globalThis, 'fetch').mockResolvedValueOnce(swallowed);
+  // It also answers the question whether the daemon is there.
+  const signIn = () => new Response('<h1>WLAN im Hotel</h1>');
+  const answers = vi.spyOn(globalThis, 'fetch');
+  answers.mockResolvedValueOnce(signIn()).mockResolvedValueOnce(signIn());
   const { add } = queues.attachmentQueue('a');
   expect(await add(new Blob(['Memo']), { name: 'memo' })).toMatchObject({ size: 4 });
   expect(answers.mock.calls.filter(([, request]) => request?.method === 'POST')).toHaveLength(2);

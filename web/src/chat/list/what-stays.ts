@@ -2,9 +2,9 @@ import type { Chat } from '@norv/shared/records/chat';
 import type { Task } from '@norv/shared/records/task';
 import { isUnfinished } from '@norv/shared/tasks';
 
-/** People delete a chat to get rid of a customer's documents, which lie in the agent's folder. */
-export const FILES_STAY =
-  'Geschickte und erstellte Dateien bleiben unter „Dateien“, bis du sie dort löschst.';
+/** People delete a chat to get rid of what it says about a customer, which its tasks and files say too. */
+export const WORK_STAYS =
+  'Fertige Aufträge und Artefakte daraus finden du und deine Agenten weiter, bis du sie unter „Gedächtnis“ entfernst. Geschickte und erstellte Dateien bleiben unter „Dateien“, bis du sie dort löschst.';
 
 /** The sentence about colleagues that work for the chat's agent. Empty if there are none. */
 export function colleaguesText({ id, agentId }: Chat, tasks: readonly Task[]): string {

@@ -345,9 +345,7 @@ test('a chat that is deleted while its agent answers is replaced by a fresh one,
   await page.getByRole('menuitem', { name: 'Chat löschen…' }).click();
   const question = page.getByRole('alertdialog');
   await question.getByText(`${chat.title} startet mit einem frischen Chat`).waitFor();
-  await question
-    .getByText('Fertige Aufträge und Artefakte daraus finden du und deine Agenten weiter')
-    .waitFor();
+  await question.getByText('Fertige Aufträge und Artefakte daraus bleiben').waitFor();
   await question.getByRole('button', { name: 'Löschen' }).click();
 
   await page.getByText(`Chat gelöscht — ${chat.title} fängt frisch an`).waitFor();

@@ -4,7 +4,7 @@ import { isUnfinished } from '@norv/shared/tasks';
 
 /** People delete a chat to get rid of what it says about a customer, which its tasks and files say too. */
 export const WORK_STAYS =
-  'Fertige Aufträge und Artefakte daraus finden du und deine Agenten weiter, bis du sie unter „Gedächtnis“ entfernst. Geschickte und erstellte Dateien bleiben unter „Dateien“, bis du sie dort löschst.';
+  'Fertige Aufträge und Artefakte daraus bleiben für dich und deine Agenten auffindbar, bis du sie unter „Gedächtnis“ entfernst. Geschickte und erstellte Dateien bleiben unter „Dateien“, bis du sie dort löschst.';
 
 /** The sentence about colleagues that work for the chat's agent. Empty if there are none. */
 export function colleaguesText({ id, agentId }: Chat, tasks: readonly Task[]): string {

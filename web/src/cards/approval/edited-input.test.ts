@@ -282,6 +282,7 @@ test.each<[subject: string, body: string, edit: Record<string, string>, unchange
   ['Besuch am Montag', 'Passt Montag?', { body: 'Passt Dienstag?' }, 'Betreff Montag'],
   ['Probe am 9. Mai', 'Um 17 Uhr, für 480 €', { body: 'Um 18 Uhr, für 480 €' }, ''],
   ['Über 480 €', 'Für 480 €', { subject: 'Über 580 €', body: 'Für 580 €' }, ''],
+  ['Miete 1.200 Franken', 'Für 1.200 Franken', { body: 'Für 1.100 Franken' }, 'Betreff 1.200 Franken'],
 ])('of the mail "%s: %s", edited as %j, "%s" contradicts the change', (subject, body, edit, unchanged) => {
   const original = { to: 'a@x.de', subject, body };
   const preview = { kind: 'mail' as const, to: ['a@x.de'], subject, text: body };

@@ -112,6 +112,30 @@ it('a new attempt knows what the failed ones have done, and cancels them', async
   expect(scene.mission().status).toBe('done');
 });
 
+it('a change by the person also changes the goal that later steps read and are checked against', async () => {
+  const orders: string[] = [];
+  const reviews: string[] = [];
+  const scene = await missionScene((_title, { input }) => {
+    orders.push(input.system);
+    return 'gut';
+  });
+  scene.runtime.structured = ({ jsonSchema, prompt }) => {
+    if (!asksForReplan(jsonSchema)) return void reviews.push(prompt);
+    const steps = [{ key: 'x', title: 'X', brief: 'Einladen', agent: 'ben' }];
+    return { action: 'replan', goal: 'Konzert für 80 Gäste', criteria: ['80 Karten sind da'], steps };
+  };
+  await scene.begin('A!', 'B < A');
+  await whenIdle(scene.engine);
+  scene.decide('change', 'Nur 80 Gäste, und ein Konzert');
+  await whenIdle(scene.engine);
+  for (const text of [orders.at(-1), reviews.at(-1)]) {
+    expect(text).toContain('Konzert für 80 Gäste');
+    expect(text).toContain('- 80 Karten sind da');
+    expect(text).not.toMatch(/Umzug|Alles steht/);
+  }
+  expect(scene.notes().at(-1)).toMatch(/^Vorhaben erreicht: „Konzert für 80 Gäste“/);
+});
+
 it('a second try goes on with the task of a step that got stuck', async () => {
   const prompts: string[] = [];
   const scene = await missionScene((_title, { input }) => (prompts.push(input.prompt) > 1 ? 'gut' : null));

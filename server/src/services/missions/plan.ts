@@ -49,10 +49,10 @@ interface PlanContext {
 }
 
 export const MAX_STEPS = 12;
-const GOAL_MAX = 300;
+export const GOAL_MAX = 300;
 const QUOTED_GOAL_MAX = 120;
-const ENTRIES_MAX = 8;
-const ENTRY_MAX = 300;
+export const ENTRIES_MAX = 8;
+export const ENTRY_MAX = 300;
 const RATIONALE_MAX = 500;
 const TITLE_MAX = 120;
 const BRIEF_MAX = 15_000;
@@ -60,7 +60,7 @@ const KEY_MAX = 80;
 /** How many of the chat's newest messages are searched for proposed agents. */
 const PROPOSAL_MESSAGES = 100;
 
-const texts = (description: string) => ({ type: 'array', items: { type: 'string' }, description });
+export const texts = (description: string) => ({ type: 'array', items: { type: 'string' }, description });
 
 export const STEP_SCHEMA = schema(
   {

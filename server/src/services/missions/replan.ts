@@ -18,8 +18,17 @@ import { lines, sections, sentences } from '#prompts/text.ts';
 import { cancelLater } from './cancelled-tasks.ts';
 import { askHowToGoOn, outdate, postSystemLine, refreshMissionCard } from './cards.ts';
 import { cheapRun } from './helper-run.ts';
-import { MAX_STEPS, readSteps, STEP_SCHEMA } from './plan.ts';
-import { insertSteps, openChecks, readActive, setStep } from './rows.ts';
+import {
+  ENTRIES_MAX,
+  ENTRY_MAX,
+  GOAL_MAX,
+  MAX_STEPS,
+  readSteps,
+  STEP_SCHEMA,
+  shortTexts,
+  texts,
+} from './plan.ts';
+import { insertSteps, type MissionPatch, openChecks, readActive, setMission, setStep } from './rows.ts';
 import type { MissionsEngine, ReplanRequest } from './state.ts';
 
 /** The cost limit of one replanning. Higher than that of a review, because the answer contains several steps. */
@@ -31,6 +40,9 @@ const REPLAN_SCHEMA = schema(
     action: { type: 'string', enum: ['replan', 'ask'] },
     reason: text('In einem Satz für den Auftraggeber: was sich ändert und warum.'),
     question: text('Nur bei ask: genau eine kurze Frage.'),
+    goal: text('Nur wenn der Hinweis es ändert: das Ziel in einem Satz, wie es jetzt gilt.'),
+    criteria: texts('Nur wenn der Hinweis sie ändert: alle Fertig-Kriterien, wie sie jetzt gelten.'),
+    assumptions: texts('Nur wenn der Hinweis sie ändert: alle Annahmen, wie sie jetzt gelten.'),
     steps: { type: 'array', items: STEP_SCHEMA, maxItems: MAX_STEPS },
   },
   ['action', 'reason', 'steps'],
@@ -39,6 +51,7 @@ const REPLAN_SCHEMA = schema(
 const REPLAN_SYSTEM = sentences(
   'Du planst den Rest eines Vorhabens neu: Ersetze alle offenen und gescheiterten Schritte durch neue (dieselben mit besserem Auftrag oder andere), damit das Ziel doch erreicht wird; fertige und laufende Schritte bleiben.',
   'Die Agenten sehen nur die neuen Aufträge: Übernimm aus den bisherigen jede Angabe, die weiter gilt (Namen, Beträge, Fristen, Verbote).',
+  'Passen Ziel, Fertig-Kriterien oder Annahmen nicht mehr zum Hinweis des Auftraggebers (andere Zahl, anderer Betrag, etwas fällt weg), schreib sie in goal, criteria und assumptions neu: Alle weiteren Ergebnisse werden daran geprüft.',
   'Nimm nur Agenten aus der Liste, mit genau ihrem Namen.',
   'In after nennst du bestehende Schritte mit ihrem Schlüssel in eckigen Klammern (ohne die Klammern) und neue mit ihrem neuen Schlüssel; nimm so wenige Schritte wie nötig und setz checkpoint nur, wo der Auftraggeber mitreden sollte.',
   'Geht es ohne ihn nicht weiter (fehlende Angabe, fehlender Zugang, eine Entscheidung), antworte mit action „ask“ und genau einer kurzen Frage in question.',
@@ -143,6 +156,8 @@ function applyAnswer(
       }
     }
     insertSteps(store, missionId, planned, ids);
+    // Only the person can change what the mission is to reach. A failure can't.
+    if (request.guidance.length > 0) setMission(store, missionId, aimOf(answer));
     for (const check of openChecks(store, mission)) {
       if (settled.has(check.messageId)) outdate(engine, check);
     }
@@ -158,6 +173,18 @@ function applyAnswer(
     const guidance = request.guidance.length > 0;
     store.audit('norv', 'mission.replanned', missionId, { steps: planned.length, guidance });
   });
+}
+
+/** The goal, criteria and assumptions that an answer changes. */
+function aimOf(answer: Fields): Pick<MissionPatch, 'goal' | 'criteria' | 'assumptions'> {
+  const [goal] = shortTexts(answer.goal, 1, GOAL_MAX);
+  const criteria = shortTexts(answer.criteria, ENTRIES_MAX, ENTRY_MAX);
+  const assumptions = shortTexts(answer.assumptions, ENTRIES_MAX, ENTRY_MAX);
+  return {
+    ...(goal && { goal }),
+    ...(criteria.length > 0 && { criteria: JSON.stringify(criteria) }),
+    ...(assumptions.length > 0 && { assumptions: JSON.stringify(assumptions) }),
+  };
 }
 
 /** A new plan replaces the steps that are not done and not under way. */

@@ -23,6 +23,10 @@ export interface NewMission
 /** Columns to change. A missing one keeps its value, and null clears it. */
 export interface MissionPatch {
   message_id?: string;
+  goal?: string;
+  /** A JSON list, like `assumptions`. */
+  criteria?: string;
+  assumptions?: string;
   status?: MissionStatus;
   failures?: number;
   hint?: string | null;

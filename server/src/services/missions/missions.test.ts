@@ -136,6 +136,23 @@ it('a change by the person also changes the goal that later steps read and are c
   expect(scene.notes().at(-1)).toMatch(/^Vorhaben erreicht: „Konzert für 80 Gäste“/);
 });
 
+it('a wish is still known when the person has answered a question about it', async () => {
+  const scene = await missionScene();
+  const prompts: string[] = [];
+  scene.runtime.structured = ({ jsonSchema, prompt }) => {
+    if (!asksForReplan(jsonSchema)) return undefined;
+    prompts.push(prompt);
+    return { action: 'ask', question: 'Welcher Saal?', steps: [] };
+  };
+  await scene.begin('A!', 'B < A');
+  for (const wish of ['Nur 80 Gäste, und ein anderer Saal', 'Der kleine']) {
+    await whenIdle(scene.engine);
+    scene.decide('change', wish);
+  }
+  await whenIdle(scene.engine);
+  expect(prompts.at(-1)).toMatch(/„Nur 80 Gäste, und ein anderer Saal“\n.* Welcher Saal\?“: „Der kleine“/);
+});
+
 it('a second try goes on with the task of a step that got stuck', async () => {
   const prompts: string[] = [];
   const scene = await missionScene((_title, { input }) => (prompts.push(input.prompt) > 1 ? 'gut' : null));

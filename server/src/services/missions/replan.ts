@@ -13,7 +13,7 @@ import { singleLine, truncate } from '@norv/shared/text';
 import { schema, text } from '#base/mcp/schema.ts';
 import { retryUntilStored } from '#db/outage.ts';
 import type { Store } from '#db/store/index.ts';
-import { inertText } from '#prompts/result-block.ts';
+import { inertLine, inertText } from '#prompts/result-block.ts';
 import { lines, sections, sentences } from '#prompts/text.ts';
 import { cancelLater } from './cancelled-tasks.ts';
 import { askHowToGoOn, outdate, postSystemLine, refreshMissionCard } from './cards.ts';
@@ -28,7 +28,15 @@ import {
   shortTexts,
   texts,
 } from './plan.ts';
-import { insertSteps, type MissionPatch, openChecks, readActive, setMission, setStep } from './rows.ts';
+import {
+  checksWithWish,
+  insertSteps,
+  type MissionPatch,
+  openChecks,
+  readActive,
+  setMission,
+  setStep,
+} from './rows.ts';
 import type { MissionsEngine, ReplanRequest } from './state.ts';
 
 /** The cost limit of one replanning. Higher than that of a review, because the answer contains several steps. */
@@ -192,9 +200,7 @@ function isReplaceable({ status }: MissionStep): boolean {
   return status === 'pending' || status === 'failed';
 }
 
-/**
- * Asks the person instead of replanning. The wish counts as handled, because the person can repeat it on the new card.
- */
+/** Asks the person instead of replanning. The wish counts as handled, because the next replanning reads it, too. */
 function ask(engine: MissionsEngine, missionId: string, request: ReplanRequest, question?: string): void {
   const { store } = engine;
   store.transaction(() => {
@@ -271,6 +277,7 @@ function replanPrompt(
     .filter((agent) => !agent.incognito && engine.chatObstacle(agent, mission.chatId) === null);
   const failed = steps.find(({ id }) => id === failedStepId);
   const replaced = steps.filter(isReplaceable);
+  const wishes = checksWithWish(store, mission);
   return sections(
     `Ziel: ${inertText(mission.goal)}`,
     lines('Fertig-Kriterien:', ...mission.criteria.map((entry) => `- ${inertText(entry)}`)),
@@ -285,6 +292,12 @@ function replanPrompt(
       ),
     failed &&
       `Gescheitert: [${keys.get(failed.id)}] ${inertText(failed.title)} (Agent: ${failed.agentName}) — Grund: ${inertText(truncate(singleLine(reason), 600))}`,
+    // Whoever is asked back answers in a word, and doesn't repeat the wish that led to the question.
+    wishes.length > 0 &&
+      lines(
+        'Was der Auftraggeber in diesem Vorhaben auf Fragen geschrieben hat, das Neueste zuletzt. Es gilt weiter, aber plan nichts davon ein, was schon erledigt ist:',
+        ...wishes.map(({ text, answer }) => `- Auf „${inertLine(text)}“: „${inertLine(answer ?? '')}“`),
+      ),
     guidance.length > 0 && `Hinweis des Auftraggebers: ${inertText(guidance.join('\n'))}`,
     `Bisher verbraucht: ${fmtEur(mission.costEur)}.`,
   );

@@ -322,6 +322,22 @@ export function openChecks(
   return rows.map(({ messageId, card }) => ({ messageId, card: JSON.parse(card) }));
 }
 
+/** The questions of a mission that people have answered with a wish, oldest first. */
+export function checksWithWish(
+  store: Store,
+  { id: missionId, chatId, created }: Pick<Mission, 'id' | 'chatId' | 'created'>,
+): CardOf<'mission-check'>[] {
+  return valueStatement<string>(
+    store.db,
+    `SELECT card FROM messages
+     WHERE chat_id = ? AND created >= ? AND ${cardField('type')} = 'mission-check'
+       AND ${cardField('missionId')} = ? AND ${cardField('status')} = 'changed'
+     ORDER BY created, rowid`,
+  )
+    .all(chatId, created, missionId)
+    .map((card) => JSON.parse(card));
+}
+
 // Records
 
 interface MissionRow {

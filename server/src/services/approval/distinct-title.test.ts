@@ -147,6 +147,12 @@ test.each<{
     later: { payee: 'Huth', amount: 95, date: '2026-12-31' },
     mark: AGAIN,
   },
+  ...['2026-12-30', '2026-12-31'].map((date) => ({
+    name: `one with the same date, ${date}`,
+    earlier: { payee: 'Huth', amount: 95, date },
+    later: { payee: 'Huth', amount: 95, date },
+    mark: AGAIN,
+  })),
   { name: 'one whose sum was changed', change: { amount: 90 }, mark: AGAIN },
   { name: 'an order by web form', tool: ANNOUNCE_TOOL, earlier: order, later: order, mark: AFTER_ATTEMPT },
   { name: 'one that met an error', outcome: 'failed', mark: AFTER_ATTEMPT },

@@ -2,6 +2,7 @@ import { argumentLabel, readArgument } from '@norv/shared/approvals/arguments';
 import type { Fields } from '@norv/shared/json';
 import type { CardOf } from '@norv/shared/records/cards';
 import type { Message } from '@norv/shared/records/message';
+import type { Timestamp } from '@norv/shared/records/timestamp';
 import { berlinDay, dayTimeText } from '#base/time/berlin-time.ts';
 import type { ApprovedPayment } from '#db/store/approvals.ts';
 import type { Engine } from '#engine/index.ts';
@@ -19,6 +20,12 @@ export type NewCard = Pick<CardOf<'approval'>, 'tool' | 'title' | 'preview'> & {
   messageId: string | undefined;
 };
 
+/** The arguments of a call, and when it was made. */
+interface PaymentCall {
+  input: unknown;
+  created: Timestamp | Date;
+}
+
 const AGAIN = 'noch einmal';
 /** The mark of a call that differs only in a text for which no title has room, such as that of a mail or an order. */
 const OTHER_CONTENT = 'mit anderem Inhalt';
@@ -29,8 +36,8 @@ const PAYMENT_DAYS = 25;
  * Returns the title for the card of a call. If a person has more open cards with the same title, each title begins with
  * an argument in which its call differs from the others, also those of the open cards. If a later call is the same, its
  * title says that the action would happen once more: a routine may ask again each morning for the payment that still
- * waits, and people would take the second card for the first. So does the title of a payment that was approved a short
- * time ago. Call in the transaction that stores the card.
+ * waits, and people would take the second card for the first. So does the title of a payment if the same one waits in a
+ * round or was approved a short time ago. Call in the transaction that stores the card.
  */
 export function distinctTitle(
   engine: Pick<Engine, 'store' | 'emit' | 'now'>,
@@ -39,23 +46,23 @@ export function distinctTitle(
 ): string {
   const { title, stored, messageId } = call;
   // A card that the call takes over may be older than the others.
-  const asked = messageId && engine.store.message(messageId)?.created;
+  const asked = messageId === undefined ? undefined : engine.store.message(messageId)?.created;
   const own = new Set<string>();
   let repetition = '';
-  const today = withoutToday(stored, engine.now());
-  for (const { id, card, created } of cardsOfTool(engine, chatId, call)) {
-    const isSamePayment =
-      card.effect === 'money' && hasSameArguments(today, withoutToday(card.input, new Date(created)));
-    if (isSamePayment && !(asked && created > asked)) repetition = AGAIN;
+  for (const message of cardsOfTool(engine, chatId, call)) {
+    const { id, card, created } = message;
+    const isLater = asked !== undefined && created > asked;
+    if (!isLater && asksForPayment(message, { input: stored, created: engine.now() })) repetition = AGAIN;
+    // Only titles that are alike have to be told apart.
     if (!isTitled(card, title)) continue;
     const difference = differingArgument(stored, card.input);
     if (difference) own.add(difference);
     const others = differingArgument(card.input, stored);
     if (others && card.title === title) changeCard(engine, id, { ...card, title: `${others} · ${title}` });
-    if (difference || others || (asked && created > asked)) continue;
+    if (difference || others || isLater) continue;
     repetition = hasSameArguments(stored, card.input) ? AGAIN : repetition || OTHER_CONTENT;
   }
-  repetition ||= waitsInRound(engine, chatId, call) ? AGAIN : '';
+  if (waitsInRound(engine, chatId, call)) repetition = AGAIN;
   const paid = earlierPayment(engine, chatId, call);
   if (paid) {
     const day = dayTimeText(new Date(paid.decided)).split(',')[0];
@@ -76,28 +83,32 @@ function waitsInRound(
   { tool, stored, preview }: NewCard,
 ): boolean {
   const person = store.requesterIn(chatId);
-  const call = withoutToday(stored, now());
   if (person === null || !tellsAction(tool, preview)) return false;
-  return store.openCards(null, 'approval').some(({ chatId: place, card, created }) => {
-    if (card?.type !== 'approval' || card.tool !== tool || card.effect !== 'money') return false;
-    const isSame = hasSameArguments(call, withoutToday(card.input, new Date(created)));
-    return isSame && store.requesterIn(place) === null && store.taskRequester(card.taskId) === person;
-  });
+  const call = { input: stored, created: now() };
+  return store
+    .openCards(null, 'approval')
+    .filter(isApproval)
+    .some(
+      (message) =>
+        message.card.tool === tool &&
+        asksForPayment(message, call) &&
+        store.requesterIn(message.chatId) === null &&
+        store.taskRequester(message.card.taskId) === person,
+    );
 }
 
 /**
- * Says on the same payments that still wait for the person that they would be made once more. Call in the transaction in
- * which this card is approved.
+ * Says on the cards of the same payment that still wait for the person that it would be made once more. Call in the
+ * transaction in which this card is approved.
  */
 export function markSamePayments(
   engine: Pick<Engine, 'store' | 'emit'>,
   { id: messageId, chatId, card: approved, created }: ApprovalMessage,
 ): void {
   if (approved.effect !== 'money') return;
-  const call = withoutToday(approved.input, new Date(created));
-  for (const { id, card, created } of cardsOfTool(engine, chatId, { ...approved, messageId })) {
-    const isSame = hasSameArguments(call, withoutToday(card.input, new Date(created)));
-    if (!isSame || card.title.includes(AGAIN)) continue;
+  for (const message of cardsOfTool(engine, chatId, { ...approved, messageId })) {
+    const { id, card } = message;
+    if (!asksForPayment(message, { input: approved.input, created }) || card.title.includes(AGAIN)) continue;
     changeCard(engine, id, { ...card, title: `${AGAIN} · ${card.title}` });
   }
 }
@@ -111,24 +122,34 @@ function earlierPayment(
   chatId: string,
   { tool, title, stored, preview }: NewCard,
 ): ApprovedPayment | undefined {
-  const call = withoutToday(stored, now());
+  const call = { input: stored, created: now() };
   // A call without arguments orders whatever lies in a cart.
-  if (!tellsAction(tool, preview) || hasSameArguments(call, {})) return undefined;
+  if (!tellsAction(tool, preview) || hasSameArguments(withoutToday(call), {})) return undefined;
   const since = new Date(now().getTime() - PAYMENT_DAYS * 24 * 60 * 60_000).toISOString();
-  const [untilToday = ''] = title.split(readArgument('date', berlinDay(now())).text);
+  // The earlier title may name another day.
+  const [beforeDate = ''] = title.split(readArgument('date', berlinDay(now())).text);
   const payments = store
-    .approvedPayments(tool, untilToday, since)
-    .filter(({ inputs, created }) =>
-      inputs.some((input) => hasSameArguments(call, withoutToday(input, new Date(created)))),
-    )
+    .approvedPayments(tool, beforeDate, since)
+    .filter(({ inputs, created }) => inputs.some((input) => isSamePayment({ input, created }, call)))
     .filter((paid) => paid.chatId === chatId || paid.decidedBy === store.requesterIn(chatId));
   return payments.find(({ isUncertain }) => !isUncertain) ?? payments[0];
 }
 
-/** A call without the date of the day on which it was made. Some agents add it, and it tells no payment from another. */
-function withoutToday(input: unknown, made: Date): Fields {
+/** Whether an open card asks for the payment that this call makes. */
+function asksForPayment({ card, created }: ApprovalMessage, call: PaymentCall): boolean {
+  return card.effect === 'money' && isSamePayment({ input: card.input, created }, call);
+}
+
+/** Whether two calls of one tool make the same payment. Some agents date it with the day on which they ask for it. */
+function isSamePayment(one: PaymentCall, other: PaymentCall): boolean {
+  return hasSameArguments(one.input, other.input) || hasSameArguments(withoutToday(one), withoutToday(other));
+}
+
+/** The arguments of a call without the date of the day on which it was made. */
+function withoutToday({ input, created }: PaymentCall): Fields {
+  const today = berlinDay(new Date(created));
   const isToday = ([name, value]: [string, unknown]) =>
-    value === berlinDay(made) && argumentLabel(name, 'day') === 'Datum';
+    value === today && argumentLabel(name, 'day') === 'Datum';
   return Object.fromEntries(Object.entries(fieldsOf(input)).filter((argument) => !isToday(argument)));
 }
 

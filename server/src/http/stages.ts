@@ -40,7 +40,8 @@ export function requestStages(http: HttpContext, router: Router): Stage[] {
     { take: refuseContainers },
     { take: (exchange) => refuseWrites(exchange, http) },
 
-    // Also takes addresses that are cut off or masked. The web interface would answer them with 200, as if all was well.
+    // Addresses of webhooks that are cut off or masked belong here, too. The web interface would answer them with 200,
+    // as if all was well.
     {
       path: /^\/hook(?:\/([^/]+)\/([^/]+)\/?$|\/|$)/,
       take: (exchange, id = '', token = '') =>

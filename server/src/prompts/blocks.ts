@@ -136,7 +136,10 @@ function ownLine(task: ListedTask, waiting: WaitingInfo | undefined): string {
   return `- „${inertLine(task.title)}“ — ${statusText(task)}${step}${hint}${wait}`;
 }
 
-/** Without this, an agent answers "Halt!" with a promise that it can't keep, and the order goes out. */
+/**
+ * Ends the line of a task that belongs to another chat. Without it, an agent answers "Halt!" with a promise that it
+ * can't keep, and the order goes out.
+ */
 const ELSEWHERE =
   ' — aus einem anderen Chat oder einer Runde, von hier aus kannst du ihn weder ändern noch stoppen. Will der Nutzer das, sag ihm, dass er es dort schreiben muss.';
 

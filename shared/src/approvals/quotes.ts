@@ -132,7 +132,7 @@ function quotesIn(
     if (isRows(value) && lists !== 'whole') {
       return lists === 'short' ? [quoteOfList(member, value, inner)] : [];
     }
-    // Numbers in a list, such as those of invoices, have no room in titles.
+    // Lists of numbers, such as those of invoices, have no room in titles, but tell one call from another.
     const isPlainList = Array.isArray(value) && !value.some(isRecord);
     if (isNested(value) && !(isAnyLength && isPlainList)) {
       // An object that holds all arguments says nothing about them.

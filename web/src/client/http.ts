@@ -2,7 +2,7 @@ import type { Method } from '@norv/shared/api/index';
 import { fields } from '@norv/shared/json';
 import { fetchOnce } from './loading/early-answers.ts';
 
-/** A request that the daemon refused. The message is the daemon's German text. */
+/** A request that the daemon, or a firewall on the way to it, has refused. The message is German. */
 export class RequestError extends Error {
   override name = 'RequestError';
   readonly status: number | undefined;
@@ -19,7 +19,7 @@ export class RequestError extends Error {
 /** Replaces the browser's own error message, which is English and differs between browsers. */
 export const NO_ANSWER = 'Keine Antwort von norvd — versuch es noch einmal.';
 
-/** Also has to fit on the chip of a file that was not uploaded. */
+/** The message for what a firewall refuses. It also has to fit on the chip of a file that was not uploaded. */
 const BLOCKED = 'Unterwegs abgelehnt, etwa von einer Firewall.';
 
 /** Dispatches `changed` each time that the daemon has answered a request other than GET. */
@@ -27,7 +27,7 @@ export const changeEvents = new EventTarget();
 
 /**
  * Sends a request to the daemon that served this page. An answer without JSON counts as an empty object. The promise
- * rejects with a `RequestError` if the daemon refuses the request, and with `NO_ANSWER` if its answer is missing or
+ * rejects with a `RequestError` if the request is refused, and with `NO_ANSWER` if the daemon's answer is missing or
  * interrupted.
  */
 export async function apiRequest<T>(
@@ -59,8 +59,8 @@ export function listOf<T>(answer: T[]): T[] {
 }
 
 /**
- * Returns an answer that has data, and throws otherwise: what stands between browser and daemon may answer successfully,
- * too.
+ * Returns an answer that has data, and throws otherwise, because a sign-in page or firewall between browser and daemon
+ * may answer successfully, too.
  */
 export async function withData<T>(answer: T): Promise<T> {
   if (Object.keys(Object(answer)).length > 0) return answer;
@@ -132,7 +132,7 @@ async function readJson(response: Response): Promise<unknown> {
   }
 }
 
-/** The status with which sign-in pages answer, for example those of a WLAN. Others use a status below 500. */
+/** The only status from 500 on with which a sign-in page answers, for example that of a WLAN. */
 const SIGN_IN_STATUS = 511;
 const SIGN_IN_MS = 4000;
 

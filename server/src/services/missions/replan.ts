@@ -183,7 +183,7 @@ function applyAnswer(
   });
 }
 
-/** The goal, criteria and assumptions that an answer changes. */
+/** The goal, criteria and assumptions that an answer changes. Empty ones change nothing. */
 function aimOf(answer: Fields): Pick<MissionPatch, 'goal' | 'criteria' | 'assumptions'> {
   const [goal] = shortTexts(answer.goal, 1, GOAL_MAX);
   const criteria = shortTexts(answer.criteria, ENTRIES_MAX, ENTRY_MAX);

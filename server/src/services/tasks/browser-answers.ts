@@ -38,7 +38,10 @@ export const ANNOUNCE_AGAIN =
 export const LOOK_AGAIN =
   '\n\nSieh zuerst mit einem Snapshot nach. Die Nummern der Elemente (z. B. „target“) nimmst du von dort, alles andere genau wie freigegeben.';
 
-/** The answer to an allowed announcement. It names the approved version if that differs from the agent's. */
+/**
+ * Returns the answer to an allowed announcement, and notes it in `news`. The answer names the approved version if that
+ * differs from the agent's.
+ */
 export function announced(news: UnreadNews, asked: unknown, approved: unknown): string {
   news.announced();
   if (actionKey(ANNOUNCE_TOOL, asked) === actionKey(ANNOUNCE_TOOL, approved)) {

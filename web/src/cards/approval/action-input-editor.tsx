@@ -66,7 +66,7 @@ function shownArguments(preview: Preview, original: ActionInput): string[] {
       const content = FILE_CONTENT.find((key) => key in original) ?? FILE_CONTENT[0];
       return [...names.filter((name) => name !== content && containsMask(original[name])), content];
     }
-    // What kind of action an agent announces is the agent's own word, beside the texts that a person can change.
+    // The `effect` of an announced action is its kind, such as "money", and no text for people.
     case 'text':
       return names.filter((name) => name !== 'effect');
     default:

@@ -188,8 +188,8 @@ export function unchangedBeside(original: ActionInput, input: ActionInput, previ
 }
 
 /**
- * Names the sums, days and times that a person has replaced in one of these texts but not in another, such as
- * "Betreff 12. Mai" in a mail. What else the texts say does not depend on the change.
+ * Names what a person has replaced in one of these texts but not in another, such as "Betreff 12. Mai" in a mail. Only
+ * what matches `pattern` counts, because the rest of the texts does not depend on the change.
  */
 function replacedElsewhere(
   original: ActionInput,

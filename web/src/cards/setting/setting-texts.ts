@@ -64,11 +64,12 @@ export function lessonNote({ agentName, inRound }: SettingPlace): string {
     : `${theAgent(agentName, 'start')} achtet in deinen Aufträgen künftig darauf — nur für dich.`;
 }
 
-/** Facts mostly come from chats, which agents search as well as their memory. */
+/** Says where a forgotten fact is still found. Most facts come from chats, which agents also search. */
 export const STAYS_IN_CHATS =
   'In Chats und Aufträgen, in denen der Satz steht, finden ihn deine Agenten weiter.';
 
-function forgettingMemory({ scope }: SettingCardRecord, agentName: string, inRound: boolean): string {
+/** The memory from which a fact is deleted. */
+function memoryOf({ scope }: SettingCardRecord, agentName: string, inRound: boolean): string {
   if (scope === 'person') return inRound ? 'Gedächtnis dieser Runde' : 'Dein Gedächtnis (nur für dich)';
   return scope === 'norv' ? 'Gemeinsames Wissen (alle)' : `Gedächtnis ${ofAgent(agentName)}`;
 }
@@ -80,7 +81,7 @@ export function memoryStatus(card: SettingCardRecord, { agentName, inRound }: Se
   const forPerson = inRound ? 'für diese Runde' : 'nur für dich';
   if (card.lesson)
     return `${applied ? 'Gelernt' : 'Möchte lernen'} — ${forPerson}, nur ${theAgent(agentName)}`;
-  if (kind === 'forget') return `${forgettingMemory(card, agentName, inRound)}. ${STAYS_IN_CHATS}`;
+  if (kind === 'forget') return `${memoryOf(card, agentName, inRound)}. ${STAYS_IN_CHATS}`;
   const word = applied ? 'Gemerkt' : 'Vorgeschlagen';
   if (scope === 'person') return `${word} ${forPerson}${inRound ? '' : ` (${section})`}`;
   return scope === 'norv'

@@ -2,7 +2,7 @@ import type { Chat } from '@norv/shared/records/chat';
 import type { Task } from '@norv/shared/records/task';
 import { isUnfinished } from '@norv/shared/tasks';
 
-/** People delete a chat to get rid of what it says about a customer, which its tasks and files say too. */
+/** Names what stays of a deleted chat. People delete it to get rid of data that its tasks and files have, too. */
 export const WORK_STAYS =
   'Fertige Aufträge und Artefakte daraus bleiben für dich und deine Agenten auffindbar, bis du sie unter „Gedächtnis“ entfernst. Geschickte und erstellte Dateien bleiben unter „Dateien“, bis du sie dort löschst.';
 

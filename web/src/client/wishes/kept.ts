@@ -178,7 +178,8 @@ function giveSign(): void {
   writeStorage(WINDOW + OWN, String(given));
   setTimeout(() => {
     if (Date.now() - given < GONE_MS) return takeOver();
-    // The machine may have slept since the sign. Then the other windows need another one to answer.
+    // The machine may have slept since the sign. Then the other windows need another one to answer. It is the last one,
+    // because the timers of hidden pages can always be this late.
     writeStorage(WINDOW + OWN, String(Date.now()));
     setTimeout(takeOver, ANSWER_MS);
   }, ANSWER_MS);

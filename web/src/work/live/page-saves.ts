@@ -246,9 +246,10 @@ function withAdditions(
 }
 
 /**
- * Makes the page's changes of single entries or fields in a newer value. Returns null if somebody else has changed one of
- * them, or if the page has also removed or moved something, or added an entry. Two people who each take one piece from a stock write
- * the same number, so equal changes count as the page's own only if an earlier save of them got no answer (`isUnsure`).
+ * Makes the page's changes of single entries or fields in a newer value, and adds its new fields. Returns null if
+ * somebody else has changed one of them, or if the page has also removed or moved something or added an entry to a list.
+ * Two people who each take one piece from a stock write the same number, so equal changes count as the page's own only
+ * if an earlier save of them got no answer (`isUnsure`).
  */
 function withChanges(newest: unknown, base: unknown, next: unknown, isUnsure: boolean): unknown {
   const [old, own, now] = [partsOf(base), partsOf(next), partsOf(newest)];

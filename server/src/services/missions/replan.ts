@@ -49,7 +49,9 @@ const REPLAN_SCHEMA = schema(
     reason: text('In einem Satz für den Auftraggeber: was sich ändert und warum.'),
     question: text('Nur bei ask: genau eine kurze Frage.'),
     goal: text('Nur wenn der Auftraggeber es geändert hat: das Ziel in einem Satz, wie es jetzt gilt.'),
-    criteria: texts('Nur wenn der Auftraggeber sie geändert hat: alle Fertig-Kriterien, wie sie jetzt gelten.'),
+    criteria: texts(
+      'Nur wenn der Auftraggeber sie geändert hat: alle Fertig-Kriterien, wie sie jetzt gelten.',
+    ),
     assumptions: texts('Nur wenn der Auftraggeber sie geändert hat: alle Annahmen, wie sie jetzt gelten.'),
     steps: { type: 'array', items: STEP_SCHEMA, maxItems: MAX_STEPS },
   },

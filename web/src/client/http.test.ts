@@ -54,14 +54,16 @@ test('a sign-in page between browser and daemon does not count as the daemon', a
   await expect(api.people().catch(isMissingAnswer)).resolves.toBe(false);
 });
 
-test.each([200, 403, 406])(
+test.each([200, 404, 406])(
   'a page with status %i that a firewall puts in place of one answer is a refusal',
   async (status) => {
     answer.mockResolvedValueOnce(new Response('<h1>Gesperrt</h1>', { status }));
     answer.mockResolvedValueOnce(Response.json({ version: '1.0.0' }));
     const refused = api.uploadAttachment('chat_1', new Blob(), { name: 'Vertrag.pdf' });
     await expect(refused.catch(isMissingAnswer)).resolves.toBe(false);
-    await expect(refused).rejects.toThrow('Unterwegs abgelehnt');
+    const reason = expect.stringContaining('Unterwegs abgelehnt');
+    // With a status of 404, the chat would count as deleted.
+    await expect(refused).rejects.toMatchObject({ message: reason, status: undefined });
   },
 );
 

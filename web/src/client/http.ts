@@ -5,6 +5,7 @@ import { fetchOnce } from './loading/early-answers.ts';
 /** A request that the daemon, or a firewall on the way to it, has refused. The message is German. */
 export class RequestError extends Error {
   override name = 'RequestError';
+  /** The daemon's status. Missing if the refusal is not the daemon's: a firewall's 404 says nothing about a chat. */
   readonly status: number | undefined;
   /** The time of the daemon's clock, if it has refused a request as late. */
   readonly daemonTime: number;
@@ -139,7 +140,7 @@ const SIGN_IN_MS = 4000;
 async function refusal({ status }: Response, answer: unknown): Promise<Error> {
   const reason = field(answer, 'error') ?? null;
   // When the daemon refuses something, it gives a reason.
-  if (reason === null && (status < 500 || status === SIGN_IN_STATUS)) return answeredByOthers(status);
+  if (reason === null && (status < 500 || status === SIGN_IN_STATUS)) return answeredByOthers();
   return new RequestError(reason === null ? `HTTP ${status}` : String(reason), status, field(answer, 'now'));
 }
 
@@ -147,9 +148,9 @@ async function refusal({ status }: Response, answer: unknown): Promise<Error> {
  * The error for an answer that is not the daemon's. A sign-in page answers all requests, so they have to wait. A virus
  * scanner or firewall refuses only this one, and would refuse it again each time.
  */
-async function answeredByOthers(status?: number): Promise<Error> {
+async function answeredByOthers(): Promise<Error> {
   const missing = await askDaemon(AbortSignal.timeout(SIGN_IN_MS)).catch((error: Error) => error);
-  return missing ?? new RequestError(BLOCKED, status);
+  return missing ?? new RequestError(BLOCKED);
 }
 
 /** Resolves once the daemon has answered a request that changes nothing. Rejects with `NO_ANSWER`. */

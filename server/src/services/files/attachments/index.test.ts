@@ -356,13 +356,16 @@ it('a task also gets the version that the agent has made of a file since', async
   };
   await write('agent', 'Entwurf');
   await write('human', 'von Hand berichtigt');
-  const copies = (task: string) => {
-    const paths = attachments.inTask(chat.id, null, join(work, task)).match(/attachments\/\S+/g) ?? [];
+  const copies = (task: string, brief = '') => {
+    const note = attachments.inTask(chat.id, null, join(work, task), null, brief);
+    const paths = note.match(/attachments\/\S+/g) ?? [];
     return paths.map((path) => readFileSync(join(work, task, path), 'utf8'));
   };
   expect(copies('tsk_1')).toEqual(['von Hand berichtigt']);
   await write('agent', 'mit Steuer');
   expect(copies('tsk_2')).toEqual(['von Hand berichtigt', 'mit Steuer']);
+  for (let nr = 0; nr < 6; nr += 1) store.addMessage({ chatId: chat.id, author: 'human', text: 'Danke' });
+  expect(copies('tsk_3', 'Kürze Bericht.txt')).toEqual(['von Hand berichtigt', 'mit Steuer']);
 });
 
 it("a MIME type that equals an object's built-in property adds no extension to the name", async () => {

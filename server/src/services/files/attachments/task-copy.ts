@@ -34,12 +34,9 @@ export function inTask(
   const recent = recentAttachments(engine, chatId, fromMessage);
   const isPlanned = ({ id }: Attachment) => planned.some((file) => file.id === id);
   const known = [...planned, ...recent.filter((file) => !isPlanned(file))];
+  const sent = [...known, ...namedFiles(engine, chatId, fromMessage, brief, known)];
   // Of too many files, the first ones are left out.
-  return copyForAgent(engine, taskFolder, [
-    ...known,
-    ...namedFiles(engine, chatId, fromMessage, brief, known),
-    ...newerVersions(engine, chatId, fromMessage, known),
-  ]);
+  return copyForAgent(engine, taskFolder, [...sent, ...newerVersions(engine, chatId, fromMessage, sent)]);
 }
 
 /** The versions that agents have made of these files since. The person means them when they order another change. */
@@ -47,16 +44,16 @@ function newerVersions(
   { store }: Pick<Engine, 'store'>,
   chatId: string,
   fromMessage: string | null,
-  known: readonly Attachment[],
+  sent: readonly Attachment[],
 ): Attachment[] {
-  const newest = new Map(known.map((file) => [file.name, file]));
+  const newest = new Map(sent.map((file) => [file.name, file]));
   for (const { author, attachments = [] } of store.lastSaid(chatId, THREAD_MAX, THREAD_MAX, fromMessage)) {
     for (const file of author === 'agent' ? attachments : []) {
       const earlier = newest.get(file.name);
       if (earlier && earlier.created < file.created) newest.set(file.name, file);
     }
   }
-  return [...newest.values()].filter(({ id }) => !known.some((file) => file.id === id));
+  return [...newest.values()].filter(({ id }) => !sent.some((file) => file.id === id));
 }
 
 /** The newest file of each name that stands in the brief, except for names that the task gets already. */

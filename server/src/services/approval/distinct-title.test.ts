@@ -251,6 +251,19 @@ test('a payment that waits in a round is marked when its person asks for it else
   expect(store.message(id)?.card).toMatchObject({ title: card.title });
 });
 
+test('an approval in a round marks the same payment where it waits for that person only', async () => {
+  const { engine, call, open, titles } = await waitingFor('pay', [service]);
+  const { store } = engine;
+  void call(service);
+  await vi.waitFor(() => expect(titles()).toHaveLength(2), { interval: 1 });
+  const [own, shared] = open();
+  const round = testRound(store, OWNER_ID, [store.addUser('Mia')]);
+  const move = store.db.prepare('UPDATE messages SET chat_id = ? WHERE id = ?');
+  move.run(round, shared?.id);
+  engine.tasks.decideApproval(shared?.id ?? '', { decision: 'approve' }, { kind: 'human', userId: OWNER_ID });
+  expect(store.message(own?.id ?? '')?.card).toMatchObject({ title: `noch einmal · ${own?.card.title}` });
+});
+
 test('a title that was told from others also names the sum to which a person changes it', async () => {
   const calls = ['B 7', 'B 8'].map((flat) => ({ ...service, flat }));
   const { engine, open, titles } = await waitingFor('pay', calls);

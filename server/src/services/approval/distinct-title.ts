@@ -98,15 +98,17 @@ function waitsInRound(
 }
 
 /**
- * Says on the cards of the same payment that still wait for the person that it would be made once more. Call in the
- * transaction in which this card is approved.
+ * Says on the cards of the same payment that still wait for the person that it would be made once more, also if this one
+ * is in a round. Call in the transaction in which this card is approved.
  */
 export function markSamePayments(
   engine: Pick<Engine, 'store' | 'emit'>,
   { id: messageId, chatId, card: approved, created }: ApprovalMessage,
+  decidedBy: string,
 ): void {
   if (approved.effect !== 'money') return;
-  for (const message of cardsOfTool(engine, chatId, { ...approved, messageId })) {
+  const person = engine.store.requesterIn(chatId) ?? decidedBy;
+  for (const message of cardsOfTool(engine, chatId, { ...approved, messageId }, person)) {
     const { id, card } = message;
     if (!asksForPayment(message, { input: approved.input, created }) || card.title.includes(AGAIN)) continue;
     changeCard(engine, id, { ...card, title: `${AGAIN} · ${card.title}` });
@@ -153,12 +155,6 @@ function withoutToday({ input, created }: PaymentCall): Fields {
   return Object.fromEntries(Object.entries(fieldsOf(input)).filter((argument) => !isToday(argument)));
 }
 
-/** Whether the cards of both chats wait for one person. A round of several people only shows what happens in it. */
-function isSamePerson(store: Engine['store'], one: string, other: string): boolean {
-  const person = store.requesterIn(one);
-  return one === other || (person !== null && person === store.requesterIn(other));
-}
-
 /** The open cards of the chat from whose titles people could not tell the call's title, whatever is put before them. */
 export function indistinctCards(
   engine: Pick<Engine, 'store'>,
@@ -174,11 +170,15 @@ export function indistinctCards(
   );
 }
 
-/** The other open cards of the tool that wait for the same person. */
+/**
+ * The other open cards of the tool in this chat and in those of its person. A round of several people has none, and only
+ * shows what happens in it.
+ */
 function cardsOfTool(
   { store }: Pick<Engine, 'store'>,
   chatId: string,
   { tool, preview, messageId }: Omit<NewCard, 'title' | 'stored'>,
+  person = store.requesterIn(chatId),
 ): ApprovalMessage[] {
   if (!tellsAction(tool, preview)) return [];
   return store
@@ -186,7 +186,9 @@ function cardsOfTool(
     .filter(isApproval)
     .filter(
       ({ id, chatId: place, card }) =>
-        id !== messageId && card.tool === tool && isSamePerson(store, place, chatId),
+        id !== messageId &&
+        card.tool === tool &&
+        (place === chatId || (person !== null && person === store.requesterIn(place))),
     );
 }
 

@@ -4,6 +4,7 @@ import { type Fields, fields } from '@norv/shared/json';
 import type { Agent } from '@norv/shared/records/agent';
 import type { CardOf } from '@norv/shared/records/cards';
 import type { Chat } from '@norv/shared/records/chat';
+import type { Mission } from '@norv/shared/records/mission';
 import { OWNER_ID, type Principal } from '@norv/shared/team/people';
 import { joinNames, singleLine, truncate } from '@norv/shared/text';
 import { schema, text } from '#base/mcp/schema.ts';
@@ -49,10 +50,10 @@ interface PlanContext {
 }
 
 export const MAX_STEPS = 12;
-export const GOAL_MAX = 300;
+const GOAL_MAX = 300;
 const QUOTED_GOAL_MAX = 120;
-export const ENTRIES_MAX = 8;
-export const ENTRY_MAX = 300;
+const ENTRIES_MAX = 8;
+const ENTRY_MAX = 300;
 const RATIONALE_MAX = 500;
 const TITLE_MAX = 120;
 const BRIEF_MAX = 15_000;
@@ -116,10 +117,9 @@ export function proposeTool(
 
 function propose(engine: MissionsEngine, ceo: Agent, chat: Chat, args: Fields): string {
   const { store } = engine;
-  const goal = truncate(singleLine(asText(args.goal)), GOAL_MAX);
-  if (!goal) return 'goal fehlt — was soll am Ende erreicht sein?';
-  const criteria = shortTexts(args.criteria, ENTRIES_MAX, ENTRY_MAX);
-  if (criteria.length === 0) {
+  const aim = readAim(args);
+  if (!aim.goal) return 'goal fehlt — was soll am Ende erreicht sein?';
+  if (aim.criteria.length === 0) {
     return 'Nenn mindestens ein Fertig-Kriterium. Was der Nutzer nicht gesagt hat, setzt du als Annahme (assumptions).';
   }
   const deadline = readDeadline(asText(args.deadline), engine.now());
@@ -136,9 +136,7 @@ function propose(engine: MissionsEngine, ceo: Agent, chat: Chat, args: Fields): 
       workspaceId: ceo.workspaceId,
       chatId: chat.id,
       requestedBy: store.chatOwner(chat.id) ?? OWNER_ID,
-      goal,
-      criteria,
-      assumptions: shortTexts(args.assumptions, ENTRIES_MAX, ENTRY_MAX),
+      ...aim,
       rationale: truncate(asText(args.rationale).trim(), RATIONALE_MAX) || null,
       deadline: deadline.at,
     });
@@ -241,6 +239,15 @@ export function assignProposedAgents(
     }
     refreshMissionCard(engine, missionId);
   }
+}
+
+/** Reads what a mission is to reach, as a model has written it. What is missing becomes empty. */
+export function readAim(values: Fields): Pick<Mission, 'goal' | 'criteria' | 'assumptions'> {
+  return {
+    goal: truncate(singleLine(asText(values.goal)), GOAL_MAX),
+    criteria: shortTexts(values.criteria, ENTRIES_MAX, ENTRY_MAX),
+    assumptions: shortTexts(values.assumptions, ENTRIES_MAX, ENTRY_MAX),
+  };
 }
 
 /** Reads the steps that a model planned. Returns a German sentence for the model if they cannot be used. */

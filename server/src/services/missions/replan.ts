@@ -18,16 +18,7 @@ import { lines, sections, sentences } from '#prompts/text.ts';
 import { cancelLater } from './cancelled-tasks.ts';
 import { askHowToGoOn, outdate, postSystemLine, refreshMissionCard } from './cards.ts';
 import { cheapRun } from './helper-run.ts';
-import {
-  ENTRIES_MAX,
-  ENTRY_MAX,
-  GOAL_MAX,
-  MAX_STEPS,
-  readSteps,
-  STEP_SCHEMA,
-  shortTexts,
-  texts,
-} from './plan.ts';
+import { MAX_STEPS, readAim, readSteps, STEP_SCHEMA, texts } from './plan.ts';
 import {
   checksWithWish,
   insertSteps,
@@ -167,7 +158,7 @@ function applyAnswer(
     }
     insertSteps(store, missionId, planned, ids);
     // Only the person can change what the mission is to reach. A failure can't.
-    if (request.guidance.length > 0) setMission(store, missionId, aimOf(answer));
+    if (request.guidance.length > 0) setMission(store, missionId, changedAim(answer));
     for (const check of openChecks(store, mission)) {
       if (settled.has(check.messageId)) outdate(engine, check);
     }
@@ -186,10 +177,8 @@ function applyAnswer(
 }
 
 /** The goal, criteria and assumptions that an answer changes. Empty ones change nothing. */
-function aimOf(answer: Fields): Pick<MissionPatch, 'goal' | 'criteria' | 'assumptions'> {
-  const [goal] = shortTexts(answer.goal, 1, GOAL_MAX);
-  const criteria = shortTexts(answer.criteria, ENTRIES_MAX, ENTRY_MAX);
-  const assumptions = shortTexts(answer.assumptions, ENTRIES_MAX, ENTRY_MAX);
+function changedAim(answer: Fields): Pick<MissionPatch, 'goal' | 'criteria' | 'assumptions'> {
+  const { goal, criteria, assumptions } = readAim(answer);
   return {
     ...(goal && { goal }),
     ...(criteria.length > 0 && { criteria: JSON.stringify(criteria) }),

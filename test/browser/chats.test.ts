@@ -438,12 +438,6 @@ test('on a phone, the search for a chat also leads to what agents have said in c
   await page.getByText('619,04 €').first().waitFor();
 });
 
-async function secondTab(context: BrowserContext, url: string): Promise<Page> {
-  const page = await context.newPage();
-  await page.goto(url);
-  return page;
-}
-
 test('a chat that its person leaves before it has shown anything stays unread', async () => {
   const [{ chat: slow }, { chat }] = [await norvd.hire('Xenia'), await norvd.hire('Yara')];
   for (const one of [slow, chat]) await ask(one, 'Wie hoch ist die Miete?', '900 Euro');
@@ -457,3 +451,9 @@ test('a chat that its person leaves before it has shown anything stays unread', 
   expect(await news(page, 'Xenia').count()).toBe(1);
   loading.release();
 });
+
+async function secondTab(context: BrowserContext, url: string): Promise<Page> {
+  const page = await context.newPage();
+  await page.goto(url);
+  return page;
+}

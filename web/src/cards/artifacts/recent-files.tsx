@@ -6,13 +6,14 @@ import { formatBytes, formatShortDate, formatShortDateTime } from '../../client/
 import { openViewer } from '../../client/loading/loaders.ts';
 import { FileIcon } from '../../ui/icons.ts';
 import { ArtifactKindIcon } from '../../widgets/records/artifacts.tsx';
+import { listedFiles } from './versions.ts';
 
 const LISTED = 8;
 
-/** The files that agents have attached in a chat, the newest first. */
+/** The files of a chat that agents work on, the newest first. */
 export function RecentFiles({ messages }: { messages: readonly Message[] }) {
   const [all, setAll] = useState(false);
-  const files = agentFiles(messages);
+  const files = listedFiles(messages);
   if (files.length === 0) return null;
   const hidden = all ? 0 : Math.max(0, files.length - LISTED);
   return (
@@ -33,14 +34,6 @@ export function RecentFiles({ messages }: { messages: readonly Message[] }) {
       )}
     </div>
   );
-}
-
-/** The files attached by agents, without pictures and voice memos, which are easy to find in the chat. */
-function agentFiles(messages: readonly Message[]): Attachment[] {
-  return messages
-    .flatMap(({ author, attachments }) => (author === 'agent' ? (attachments ?? []) : []))
-    .filter(({ kind }) => kind === 'file')
-    .reverse();
 }
 
 /** Whether other files have the same name, and whether this is the newest of them. `files` are the newest first. */

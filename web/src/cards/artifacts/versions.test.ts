@@ -1,7 +1,7 @@
 import type { CardOf } from '@norv/shared/records/cards';
 import { expect, test } from 'vitest';
-import { aMessage } from '../../../../test/fakes/records.ts';
-import { listedArtifacts } from './versions.ts';
+import { aMessage, anAttachment } from '../../../../test/fakes/records.ts';
+import { listedArtifacts, listedFiles } from './versions.ts';
 
 test('each artifact is listed once, at the position of its first card and with the content of its last', () => {
   const version = (artifactId: string, fields: Partial<CardOf<'artifact'>> = {}) =>
@@ -23,4 +23,16 @@ test('each artifact is listed once, at the position of its first card and with t
     ['old', 1],
   ]);
   expect(listed[1]?.created).toBe(messages[4]?.created);
+});
+
+test("an agent's file is listed with the version that a person has corrected, which is the newest", () => {
+  const sent = (author: 'agent' | 'human', id: string, name: string) =>
+    aMessage({ author, attachments: [anAttachment({ id, name, kind: 'file' })] });
+  const messages = [
+    sent('human', 'receipt', 'Beleg.pdf'),
+    sent('agent', 'draft', 'Bericht.pdf'),
+    sent('agent', 'second', 'Bericht.pdf'),
+    sent('human', 'corrected', 'Bericht.pdf'),
+  ];
+  expect(listedFiles(messages).map(({ id }) => id)).toEqual(['corrected', 'second', 'draft']);
 });

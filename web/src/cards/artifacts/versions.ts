@@ -1,5 +1,5 @@
 import type { CardOf } from '@norv/shared/records/cards';
-import type { Message } from '@norv/shared/records/message';
+import type { Attachment, Message } from '@norv/shared/records/message';
 import { memoizePerList } from '../../client/lookup.ts';
 import { type ById, type ClientState, emptyList } from '../../client/store.ts';
 
@@ -33,4 +33,22 @@ export function listedArtifacts(messages: readonly Message[], deleted: ById<true
     listed.set(card.artifactId, { card, created });
   }
   return [...listed.values()].reverse();
+}
+
+/**
+ * The files attached by agents and the versions that people have sent of them, the newest first. Leaves out pictures and
+ * voice memos, which are easy to find in the chat.
+ */
+export function listedFiles(messages: readonly Message[]): Attachment[] {
+  const filesOf = ({ attachments = [] }: Message) => attachments.filter(({ kind }) => kind === 'file');
+  const made = new Set(
+    messages
+      .filter(({ author }) => author === 'agent')
+      .flatMap(filesOf)
+      .map(({ name }) => name),
+  );
+  return messages
+    .flatMap(filesOf)
+    .filter(({ name }) => made.has(name))
+    .reverse();
 }

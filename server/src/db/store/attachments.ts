@@ -64,6 +64,20 @@ export const attachments = {
       .map(toAttachment);
   },
 
+  /** The newest files that agents made in a chat or in the tasks whose cards are there, newest first. */
+  filesMadeFor(this: Store, chat: string, limit: number): Attachment[] {
+    return statement<AttachmentRow>(
+      this.db,
+      `SELECT a.* FROM messages m JOIN attachments a ON a.message_id = m.id
+       WHERE m.author = 'agent' AND m.id IN (
+         SELECT id FROM messages WHERE chat_id = @chat
+         UNION SELECT id FROM messages WHERE task_id IN (SELECT task_id FROM messages WHERE chat_id = @chat))
+       ORDER BY a.created DESC, a.rowid DESC LIMIT @limit`,
+    )
+      .all({ chat, limit })
+      .map(toAttachment);
+  },
+
   /**
    * Attaches a loose attachment to a message, behind those that the message has. One that was already sent stays with
    * its message. The time of creation is moved where necessary, because it determines the order, and several files are

@@ -347,11 +347,11 @@ it('a task gets the newest file of a name that its brief mentions, however old i
   expect(readFileSync(join(work, 'tsk_1/attachments/Inventur.xlsx'), 'utf8')).toBe('Februar');
 });
 
-it('a task also gets the version that the agent has made of a file since', async () => {
+it('a task also gets the version that the agent or a colleague has made of a file since', async () => {
   const { engine, chat, attachments, store, work } = chatting();
-  const write = async (author: 'human' | 'agent', text: string) => {
-    const { id } = store.addMessage({ chatId: chat.id, author, text });
-    attachments.bind([await upload(engine, chat.id, 'Bericht.txt', text)], id);
+  const write = async (author: 'human' | 'agent', text: string, chatId = chat.id, taskId?: string) => {
+    const { id } = store.addMessage({ chatId, author, text, taskId });
+    attachments.bind([await upload(engine, chatId, 'Bericht.txt', text)], id);
     await setTimeout(5);
   };
   await write('agent', 'Entwurf');
@@ -366,6 +366,14 @@ it('a task also gets the version that the agent has made of a file since', async
   expect(copies('tsk_2')).toEqual(['von Hand berichtigt', 'mit Steuer']);
   for (let nr = 0; nr < 6; nr += 1) store.addMessage({ chatId: chat.id, author: 'human', text: 'Danke' });
   expect(copies('tsk_3', 'Kürze Bericht.txt')).toEqual(['von Hand berichtigt', 'mit Steuer']);
+
+  const { agent, chat: other } = testAgent(store, { name: 'Ben' });
+  const order = { title: 'Dank', description: '', agentId: agent.id, chatId: other.id };
+  const { id: taskId } = store.createTask({ workspaceId: agent.workspaceId, ...order });
+  store.addMessage({ chatId: chat.id, author: 'agent', text: '', taskId, card: { type: 'task', taskId } });
+  await write('agent', 'mit Dank', other.id, taskId);
+  await write('agent', 'aus einem anderen Chat', other.id);
+  expect(copies('tsk_4', 'Kürze Bericht.txt')).toEqual(['von Hand berichtigt', 'mit Dank']);
 });
 
 it("a MIME type that equals an object's built-in property adds no extension to the name", async () => {

@@ -36,22 +36,24 @@ export function inTask(
   const known = [...planned, ...recent.filter((file) => !isPlanned(file))];
   const sent = [...known, ...namedFiles(engine, chatId, fromMessage, brief, known)];
   // Of too many files, the first ones are left out.
-  return copyForAgent(engine, taskFolder, [...sent, ...newerVersions(engine, chatId, fromMessage, sent)]);
+  return copyForAgent(engine, taskFolder, [...sent, ...newerVersions(engine, chatId, sent)]);
 }
 
-/** The versions that agents have made of these files since. The person means them when they order another change. */
+/**
+ * The versions that agents have made of these files since, also in tasks given from this chat. The person means them when
+ * they order another change.
+ */
 function newerVersions(
   { store }: Pick<Engine, 'store'>,
   chatId: string,
-  fromMessage: string | null,
   sent: readonly Attachment[],
 ): Attachment[] {
   const newest = new Map(sent.map((file) => [file.name, file]));
-  for (const { author, attachments = [] } of store.lastSaid(chatId, THREAD_MAX, THREAD_MAX, fromMessage)) {
-    for (const file of author === 'agent' ? attachments : []) {
-      const earlier = newest.get(file.name);
-      if (earlier && earlier.created < file.created) newest.set(file.name, file);
-    }
+  const principal = store.principalOf(chatId);
+  for (const file of sent.length > 0 ? store.filesMadeFor(chatId, NAMED_FILES_MAX) : []) {
+    const earlier = newest.get(file.name);
+    const isNewer = earlier !== undefined && earlier.created < file.created;
+    if (isNewer && store.inContext(file.chatId, principal)) newest.set(file.name, file);
   }
   return [...newest.values()].filter(({ id }) => !sent.some((file) => file.id === id));
 }
@@ -123,9 +125,9 @@ export function copyToTask(
 }
 
 const MESSAGES_OF_PEOPLE = 6;
-/** The most files of a chat that are searched for the names in a brief. */
+/** The most files of a chat that are searched for certain names. */
 const NAMED_FILES_MAX = 200;
-/** The most messages of a thread or chat that are searched for files. */
+/** The most messages of a thread that are searched for files. */
 const THREAD_MAX = 120;
 /** The most files that a task gets at once. */
 const FILES_MAX = MESSAGES_OF_PEOPLE * ATTACHMENTS_PER_MESSAGE;

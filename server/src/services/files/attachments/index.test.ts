@@ -367,7 +367,7 @@ it('a task also gets the version that the agent or a colleague has made of a fil
   for (let nr = 0; nr < 6; nr += 1) store.addMessage({ chatId: chat.id, author: 'human', text: 'Danke' });
   expect(copies('tsk_3', 'Kürze Bericht.txt')).toEqual(['von Hand berichtigt', 'mit Steuer']);
 
-  const { agent, chat: other } = testAgent(store, { name: 'Ben' });
+  const { agent, chat: other } = testAgent(store, { name: 'Cora' });
   const order = { title: 'Dank', description: '', agentId: agent.id, chatId: other.id };
   const { id: taskId } = store.createTask({ workspaceId: agent.workspaceId, ...order });
   store.addMessage({ chatId: chat.id, author: 'agent', text: '', taskId, card: { type: 'task', taskId } });

@@ -10,7 +10,7 @@ import { Dialog } from '../../ui/layers/dialog.tsx';
 import { toast } from '../../ui/layers/toast.tsx';
 import { toastError } from '../../widgets/toast-error.ts';
 import { WhatEnds } from '../../widgets/what-ends.tsx';
-import { WORK_STAYS } from '../list/what-stays.ts';
+import { workStays } from '../list/what-stays.ts';
 
 interface DialogProps {
   chat: Chat;
@@ -105,7 +105,7 @@ export function DeleteDialog({ chat, open, setOpen }: DialogProps) {
 function whatStays(chat: Chat, tasksView: boolean): string {
   return [
     'Der Verlauf verschwindet, auch aus der Suche. Gemerkte Fakten bleiben.',
-    WORK_STAYS,
+    workStays(chat),
     tasksView
       ? 'Aufträge, die der CEO sonst an Agenten vergeben hat, laufen dort weiter — nur ihre Rückmeldung in dieses Gespräch entfällt.'
       : 'Was der CEO sonst an Agenten gegeben hat, läuft dort weiter — nur die Rückmeldung in dieses Gespräch entfällt.',

@@ -9,7 +9,7 @@ import { AlertDialog } from '../../ui/layers/alert-dialog.tsx';
 import { toast } from '../../ui/layers/toast.tsx';
 import { toastError } from '../../widgets/toast-error.ts';
 import { WhatEnds } from '../../widgets/what-ends.tsx';
-import { colleaguesText, WORK_STAYS } from './what-stays.ts';
+import { colleaguesText, workStays } from './what-stays.ts';
 
 export interface EndChatDialogProps extends DialogProps {
   /** The name of the agent or round. */
@@ -48,7 +48,7 @@ function DeleteDialog({ chat, name, open, setOpen }: DialogProps & { name: strin
       open={open}
       onOpenChange={setOpen}
       title={`${whichChat(chat, name)} löschen?`}
-      text={[whatStays(chat, name), WORK_STAYS, colleaguesText(chat, tasks)].filter(Boolean).join(' ')}
+      text={[whatStays(chat, name), workStays(chat), colleaguesText(chat, tasks)].filter(Boolean).join(' ')}
       confirmLabel="Löschen"
       destructive
       onConfirm={() => void remove()}

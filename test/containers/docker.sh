@@ -39,6 +39,16 @@ case $command in
   inspect)
     podman inspect "$@" | sed -E 's#(^|[[:space:]"])localhost/#\1#g'
     ;;
+  volume)
+    # Docker's list does not fail when another test removes a volume meanwhile.
+    for _ in {1..9}; do
+      [[ $1 == ls ]] || break
+      list=$(podman volume "$@" 2>/dev/null) || continue
+      printf '%s' "${list:+$list$'\n'}"
+      exit
+    done
+    exec podman volume "$@"
+    ;;
   pull)
     echo "The tests have no image registry: $*" >&2
     exit 1

@@ -31,10 +31,12 @@ const OPEN_TAB = toolStep('mcp__browser__browser_tabs', { action: 'new' });
 const navigate = (url: string) => toolStep('mcp__browser__browser_navigate', { url });
 
 describe.runIf(hasContainers() && hasPrograms('openssl'))('a web login in a real computer', () => {
-  const dataDir = mkdtempSync(join(tmpdir(), 'norv-web-login-'));
-  afterAll(() => rmSync(dataDir, { recursive: true, force: true, maxRetries: 5 }));
+  const folder = mkdtempSync(join(tmpdir(), 'norv-web-login-'));
+  afterAll(() => rmSync(folder, { recursive: true, force: true, maxRetries: 5 }));
 
   test('signs in without leaving the password anywhere, and signs out when the unlock is removed', async () => {
+    // The daemon of a failed attempt still runs during the next one.
+    const dataDir = mkdtempSync(join(folder, 'data-'));
     const site = await startLoginSite();
     onTestFinished(site.close);
     const [shop, other] = [SHOP, OTHER].map((host) => `https://${host}:${site.port}`);

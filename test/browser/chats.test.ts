@@ -97,7 +97,7 @@ test('nothing jumps on the way through a long chat, also while an answer grows a
       return Math.round(place() - top - moved);
     }, way);
   };
-  // At the end, the view follows what the agent writes. So the first step leaves it.
+  // The view follows what the agent writes while it is at the end. So the first step leaves the end.
   const jumps = [await jumpAfter(450)];
   for (const pause of pauses) {
     pause.release();

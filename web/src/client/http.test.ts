@@ -62,7 +62,7 @@ test.each([200, 404, 406])(
     const refused = api.uploadAttachment('chat_1', new Blob(), { name: 'Vertrag.pdf' });
     await expect(refused.catch(isMissingAnswer)).resolves.toBe(false);
     const reason = expect.stringContaining('Unterwegs abgelehnt');
-    // With a status of 404, the chat would count as deleted.
+    // A status of 404 would make the chat count as deleted.
     await expect(refused).rejects.toMatchObject({ message: reason, status: undefined });
   },
 );

@@ -139,7 +139,7 @@ const SIGN_IN_MS = 4000;
 
 async function refusal({ status }: Response, answer: unknown): Promise<Error> {
   const reason = field(answer, 'error') ?? null;
-  // When the daemon refuses something, it gives a reason.
+  // The daemon gives a reason whenever it refuses something.
   if (reason === null && (status < 500 || status === SIGN_IN_STATUS)) return answeredByOthers();
   return new RequestError(reason === null ? `HTTP ${status}` : String(reason), status, field(answer, 'now'));
 }

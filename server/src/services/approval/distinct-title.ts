@@ -66,7 +66,7 @@ export function distinctTitle(
   const paid = earlierPayment(engine, chatId, call);
   if (paid) {
     const day = dayTimeText(new Date(paid.decided)).split(',')[0];
-    // Nobody but the website knows whether an announced order was placed.
+    // An announced order is placed on a website, so Norvd can't know whether it went through.
     const isUncertain = paid.isUncertain || call.tool === ANNOUNCE_TOOL;
     repetition = `${AGAIN} ${isUncertain ? 'nach dem Versuch vom' : 'wie am'} ${day}`;
   }

@@ -283,7 +283,7 @@ function replanPrompt(
       ),
     failed &&
       `Gescheitert: [${keys.get(failed.id)}] ${inertText(failed.title)} (Agent: ${failed.agentName}) — Grund: ${inertText(truncate(singleLine(reason), 600))}`,
-    // Whoever is asked back answers in a word, and doesn't repeat the wish that led to the question.
+    // The newest answer can be a single word that only makes sense with the wishes before it.
     wishes.length > 0 &&
       lines(
         'Was der Auftraggeber in diesem Vorhaben auf Fragen geschrieben hat, das Neueste zuletzt. Es gilt weiter, aber plan nichts davon ein, was schon erledigt ist:',

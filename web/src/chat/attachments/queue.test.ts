@@ -45,7 +45,7 @@ test('a file that is too large is refused before its upload', async () => {
 });
 
 test('a file that a sign-in page has swallowed is uploaded again', async () => {
-  // It also answers the question whether the daemon is there.
+  // The sign-in page answers the upload, and then the question whether the daemon is there.
   const signIn = () => new Response('<h1>WLAN im Hotel</h1>');
   const answers = vi.spyOn(globalThis, 'fetch');
   answers.mockResolvedValueOnce(signIn()).mockResolvedValueOnce(signIn());

@@ -69,7 +69,7 @@ const shown = new Set<string>();
 
 const kept = keptList<KeptMessage>('message', (_, { message, uploads = [], files }) => {
   const key = queueKey(message.chatId, message.threadId);
-  // After a sleep, two windows can take a message over from each other while its files are still uploading.
+  // Two windows can take a message over from each other after a sleep, while its files are still uploading.
   const own = outboxes.get(key).pending.find((entry) => entry.message.id === message.id);
   if (own) return keep(own.message, own.uploads);
   restoreFiles(key, files);

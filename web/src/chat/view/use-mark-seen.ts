@@ -17,7 +17,7 @@ export function useMarkSeen(chat: Chat): void {
   const last = chat.lastMessage?.created ?? '';
   // With a new connection, the effect runs again and sends the markers that could not be sent without one.
   const reconnects = useAppStore((state) => state.reconnects);
-  // On a slow line, the person may leave the chat before it shows anything.
+  // A chat counts as read only once it shows its messages, which takes a while on a slow line.
   const isLoaded = useAppStore(
     (state) => selectHasLoaded(state, chat.id) && (state.messages[chat.id]?.at(-1)?.created ?? '') >= last,
   );

@@ -33,7 +33,7 @@ const CEO_HAS = 'Der CEO hat im Namen des Nutzers';
 const IF_STILL_WANTED =
   'Spricht die neue Nachricht nicht gegen sie, ruf sie danach noch einmal auf: Der Nutzer bekommt dann eine neue Karte.';
 
-/** The same for a takeover or an app. Without the sentence, the agent would leave a half-finished order as it is. */
+/** Tells an agent to ask for a takeover or an app again. Otherwise it would leave a half-finished order as it is. */
 export const ASK_AGAIN =
   'Spricht die neue Nachricht nicht gegen das, wofür du sie brauchst, bitte danach noch einmal darum: Der Nutzer bekommt dann eine neue Karte.';
 

@@ -218,7 +218,7 @@ test("a job's next run does not replace the page that a person has filled in sin
   await takeOverScreen(engine, agent.id);
   await handBackScreen(engine, agent.id, '');
   expect(await use(job, OPEN)).toMatchObject(MUST_CHOOSE);
-  // Once the agent has looked at the page, it decides itself.
+  // The agent may replace the page once it has looked at it.
   for (const call of [browser('snapshot'), OPEN]) expect(await use(job, call)).toMatchObject(ALLOWED);
 });
 

@@ -19,7 +19,7 @@ test('a menu near the bottom of a scrolling box opens upwards and follows its tr
   await trigger.click();
   await focusOn(page, '.menu-item:first-child');
   expect(await layer.getAttribute('data-placed')).toBe('top');
-  expect(await gap()).toBe(4);
+  await expect.poll(gap).toBe(4);
   await page.locator('#box').evaluate((box) => box.scrollBy(0, 40));
   await expect.poll(gap).toBe(4);
 
@@ -74,7 +74,7 @@ test('the context menu opens at the pointer, and stays open after a long press',
   const layer = page.locator('#m');
   await page.mouse.click(100, 100, { button: 'right' });
   await focusOn(page, '.menu-item:first-child');
-  expect(await layer.boundingBox()).toMatchObject({ x: 100, y: 102 });
+  await expect.poll(() => layer.boundingBox()).toMatchObject({ x: 100, y: 102 });
   await page.keyboard.press('Escape');
   await layer.waitFor({ state: 'hidden' });
 

@@ -61,7 +61,6 @@ export interface HumanApproval
 
 export interface ApprovedPayment {
   chatId: string;
-  decidedBy: string;
   created: Timestamp;
   decided: Timestamp;
   /**
@@ -233,7 +232,6 @@ export const approvals = {
     // The list of people lets the query use the index on decisions.
     return statement<{
       chatId: string;
-      decidedBy: string;
       created: Timestamp;
       decided: Timestamp;
       consumed: number;
@@ -242,7 +240,7 @@ export const approvals = {
       approved: string | null;
     }>(
       this.db,
-      `SELECT m.chat_id AS chatId, a.decided_by AS decidedBy, a.created, a.decided, a.consumed,
+      `SELECT m.chat_id AS chatId, a.created, a.decided, a.consumed,
          ${cardField('outcome')} AS outcome, a.input AS asked, ${cardField('input')} AS approved
        FROM approvals a JOIN messages m ON m.id = a.message_id
        WHERE a.decided_by IN (SELECT id FROM users) AND a.decided >= @since AND a.tool = @tool

@@ -218,7 +218,7 @@ test('the same payment asked for by another agent is marked, unless that agent a
   expect([OWNER_ID, store.addUser('Mia')].map(titleFor)).toEqual([`noch einmal · ${card.title}`, card.title]);
 });
 
-test('a payment approved in a round is marked in the chats of the person who approved it', async () => {
+test('a payment approved in a round is marked in the chats of its people', async () => {
   const { engine, clock, open } = await waitingFor('pay', [service]);
   const { store } = engine;
   const { id, card } = open()[0]!;
@@ -232,10 +232,11 @@ test('a payment approved in a round is marked in the chats of the person who app
   const call = { ...card, stored: card.input, messageId: undefined };
   const other = testAgent(store, { name: 'Bo' }).agent.id;
   const titleFor = (person: string) => distinctTitle(engine, store.newChat(other, null, person).id, call);
-  expect([OWNER_ID, mia].map((person) => titleFor(person).startsWith(AGAIN))).toEqual([true, false]);
+  const people = [OWNER_ID, mia, store.addUser('Jo')];
+  expect(people.map((person) => titleFor(person).startsWith(AGAIN))).toEqual([true, true, false]);
 });
 
-test('a payment that waits in a round is marked when its person asks for it elsewhere, but not in the round', async () => {
+test('a payment that waits in a round is marked when one of its people asks for it elsewhere, but not in the round', async () => {
   const { engine, open } = await waitingFor('pay', [service]);
   const { store } = engine;
   const { id, card } = open()[0]!;
@@ -247,20 +248,22 @@ test('a payment that waits in a round is marked when its person asks for it else
   store.db.prepare(sql).run(round, JSON.stringify({ ...card, taskId }), id);
   const call = { ...card, stored: card.input, messageId: undefined };
   const titleFor = (person: string) => distinctTitle(engine, store.newChat(agent.id, null, person).id, call);
-  expect([OWNER_ID, mia].map(titleFor)).toEqual([`noch einmal · ${card.title}`, card.title]);
+  const again = `noch einmal · ${card.title}`;
+  expect([OWNER_ID, mia, store.addUser('Jo')].map(titleFor)).toEqual([again, again, card.title]);
   expect(store.message(id)?.card).toMatchObject({ title: card.title });
 });
 
-test('an approval in a round marks the same payment where it waits for that person only', async () => {
+test('an approval in a round marks the same payment where it waits for one of its people', async () => {
   const { engine, call, open, titles } = await waitingFor('pay', [service]);
   const { store } = engine;
   void call(service);
   await vi.waitFor(() => expect(titles()).toHaveLength(2), { interval: 1 });
   const [own, shared] = open();
-  const round = testRound(store, OWNER_ID, [store.addUser('Mia')]);
+  const mia = store.addUser('Mia');
+  const round = testRound(store, OWNER_ID, [mia]);
   const move = store.db.prepare('UPDATE messages SET chat_id = ? WHERE id = ?');
   move.run(round, shared?.id);
-  engine.tasks.decideApproval(shared?.id ?? '', { decision: 'approve' }, { kind: 'human', userId: OWNER_ID });
+  engine.tasks.decideApproval(shared?.id ?? '', { decision: 'approve' }, { kind: 'human', userId: mia });
   expect(store.message(own?.id ?? '')?.card).toMatchObject({ title: `noch einmal · ${own?.card.title}` });
 });
 

@@ -49,12 +49,14 @@ export function distinctTitle(
   const asked = messageId === undefined ? undefined : engine.store.message(messageId)?.created;
   const own = new Set<string>();
   let repetition = '';
-  for (const message of cardsOfTool(engine, chatId, call)) {
-    const { id, card, created } = message;
+  for (const message of cardsOfTool(engine, call)) {
+    const { id, chatId: place, card, created } = message;
+    if (!canMention(engine, chatId, place)) continue;
     const isLater = asked !== undefined && created > asked;
     if (!isLater && asksForPayment(message, { input: stored, created: engine.now() })) repetition = AGAIN;
-    // Only titles that are alike have to be told apart.
-    if (!isTitled(card, title)) continue;
+    // Only titles that are alike have to be told apart. Those in a round stay as they are, because others read them.
+    const isElsewhere = place !== chatId && engine.store.sharedRound(place);
+    if (isElsewhere || !isTitled(card, title)) continue;
     const difference = differingArgument(stored, card.input);
     if (difference) own.add(difference);
     const others = differingArgument(card.input, stored);
@@ -62,7 +64,6 @@ export function distinctTitle(
     if (difference || others || isLater) continue;
     repetition = hasSameArguments(stored, card.input) ? AGAIN : repetition || OTHER_CONTENT;
   }
-  if (waitsInRound(engine, chatId, call)) repetition = AGAIN;
   const paid = earlierPayment(engine, chatId, call);
   if (paid) {
     const day = dayTimeText(new Date(paid.decided)).split(',')[0];
@@ -74,56 +75,32 @@ export function distinctTitle(
 }
 
 /**
- * Whether the same payment waits in a round of several people for the person of this chat. The card in the round stays as
- * it is, because the others read it.
- */
-function waitsInRound(
-  { store, now }: Pick<Engine, 'store' | 'now'>,
-  chatId: string,
-  { tool, stored, preview }: NewCard,
-): boolean {
-  const person = store.requesterIn(chatId);
-  if (person === null || !tellsAction(tool, preview)) return false;
-  const call = { input: stored, created: now() };
-  return store
-    .openCards(null, 'approval')
-    .filter(isApproval)
-    .some(
-      (message) =>
-        message.card.tool === tool &&
-        asksForPayment(message, call) &&
-        store.requesterIn(message.chatId) === null &&
-        store.taskRequester(message.card.taskId) === person,
-    );
-}
-
-/**
- * Says on the cards of the same payment that still wait for the person that it would be made once more, also if this one
- * is in a round. Call in the transaction in which this card is approved.
+ * Says on the other open cards of this payment that it would be made once more, for everybody who can read this card.
+ * Call in the transaction in which it is approved.
  */
 export function markSamePayments(
   engine: Pick<Engine, 'store' | 'emit'>,
   { id: messageId, chatId, card: approved, created }: ApprovalMessage,
-  decidedBy: string,
 ): void {
   if (approved.effect !== 'money') return;
-  const person = engine.store.requesterIn(chatId) ?? decidedBy;
-  for (const message of cardsOfTool(engine, chatId, { ...approved, messageId }, person)) {
+  for (const message of cardsOfTool(engine, { ...approved, messageId })) {
     const { id, card } = message;
-    if (!asksForPayment(message, { input: approved.input, created }) || card.title.includes(AGAIN)) continue;
+    if (!canMention(engine, message.chatId, chatId) || card.title.includes(AGAIN)) continue;
+    if (!asksForPayment(message, { input: approved.input, created })) continue;
     changeCard(engine, id, { ...card, title: `${AGAIN} · ${card.title}` });
   }
 }
 
 /**
- * The latest payment like this one that was approved in this chat or by its person, also in a round, if possible one that
- * was surely made.
+ * The latest payment like this one that was approved where the people of this chat can read it, if possible one that was
+ * surely made.
  */
 function earlierPayment(
-  { store, now }: Pick<Engine, 'store' | 'now'>,
+  engine: Pick<Engine, 'store' | 'now'>,
   chatId: string,
   { tool, title, stored, preview }: NewCard,
 ): ApprovedPayment | undefined {
+  const { store, now } = engine;
   const call = { input: stored, created: now() };
   // A call without arguments orders whatever lies in a cart.
   if (!tellsAction(tool, preview) || hasSameArguments(withoutToday(call), {})) return undefined;
@@ -133,7 +110,7 @@ function earlierPayment(
   const payments = store
     .approvedPayments(tool, beforeDate, since)
     .filter(({ inputs, created }) => inputs.some((input) => isSamePayment({ input, created }, call)))
-    .filter((paid) => paid.chatId === chatId || paid.decidedBy === store.requesterIn(chatId));
+    .filter((paid) => canMention(engine, chatId, paid.chatId));
   return payments.find(({ isUncertain }) => !isUncertain) ?? payments[0];
 }
 
@@ -161,7 +138,7 @@ export function indistinctCards(
   chatId: string,
   call: NewCard,
 ): ApprovalMessage[] {
-  return cardsOfTool(engine, chatId, call).filter(
+  return cardsOfTool(engine, call).filter(
     ({ chatId: place, card }) =>
       place === chatId &&
       isTitled(card, call.title) &&
@@ -171,25 +148,25 @@ export function indistinctCards(
 }
 
 /**
- * The other open cards of the tool in this chat and in those of its person. A round of several people has none, and only
- * shows what happens in it.
+ * Whether a card in the first chat may tell what happens in the second one. In a round, several people read it, so it only
+ * tells what happens there.
  */
+function canMention({ store }: Pick<Engine, 'store'>, chatId: string, other: string): boolean {
+  if (chatId === other) return true;
+  const reader = store.requesterIn(chatId);
+  return reader !== null && store.canSee(other, reader);
+}
+
+/** The other open cards of the tool, in all chats. */
 function cardsOfTool(
   { store }: Pick<Engine, 'store'>,
-  chatId: string,
   { tool, preview, messageId }: Omit<NewCard, 'title' | 'stored'>,
-  person = store.requesterIn(chatId),
 ): ApprovalMessage[] {
   if (!tellsAction(tool, preview)) return [];
   return store
     .openCards(null, 'approval')
     .filter(isApproval)
-    .filter(
-      ({ id, chatId: place, card }) =>
-        id !== messageId &&
-        card.tool === tool &&
-        (place === chatId || (person !== null && person === store.requesterIn(place))),
-    );
+    .filter(({ id, card }) => id !== messageId && card.tool === tool);
 }
 
 /**

@@ -20,6 +20,13 @@ export class RequestError extends Error {
 /** Replaces the browser's own error message, which is English and differs between browsers. */
 export const NO_ANSWER = 'Keine Antwort von norvd — versuch es noch einmal.';
 
+/** The error for an input that never left, because the daemon did not answer the harmless question before it. */
+export class NeverSent extends Error {
+  constructor() {
+    super(NO_ANSWER);
+  }
+}
+
 /** The message for what a firewall refuses. It also has to fit on the chip of a file that was not uploaded. */
 const BLOCKED = 'Unterwegs abgelehnt, etwa von einer Firewall.';
 

@@ -10,7 +10,7 @@ import type {
 import { buildPath } from '@norv/shared/api/path';
 import type { Agent } from '@norv/shared/records/agent';
 import type { LiveDataset } from '@norv/shared/records/live';
-import { apiRequest, askDaemon, NO_ANSWER } from '../http.ts';
+import { apiRequest, askDaemon, NeverSent, NO_ANSWER } from '../http.ts';
 import { wish } from '../wishes/index.ts';
 import { randomId } from '../wishes/kept.ts';
 import { get, patch, post, put, remove } from './requests.ts';
@@ -24,7 +24,9 @@ export const PAGE_REQUEST_MS = 25_000;
  * a connection that stands still could deliver the input after the page has called it lost, beside its repetition.
  */
 async function sendInput<T>(method: Method, path: string, body: object, signal: AbortSignal): Promise<T> {
-  await askDaemon(signal);
+  await askDaemon(signal).catch(() => {
+    throw new NeverSent();
+  });
   return apiRequest<T>(method, path, body, signal);
 }
 

@@ -1,5 +1,6 @@
 import type { LiveDataset } from '@norv/shared/records/live';
 import { expect, test, vi } from 'vitest';
+import { liveArtifacts } from '../../client/api/live-artifacts.ts';
 import { NO_ANSWER, RequestError } from '../../client/http.ts';
 import { PageSaves } from './page-saves.ts';
 
@@ -198,6 +199,20 @@ test.each([
   const { page, set } = daemon.open({ slow: 50, loseAnswer: () => lost.shift() ?? false });
   expect(await set(after)).toMatchObject({ rev: 6, value: after });
   expect(page).toEqual({ rev: 6, value: after });
+});
+
+test('a change that never left does not count as saved when somebody else has made the same one', async () => {
+  vi.stubGlobal('fetch', () => Promise.reject(new TypeError('Failed to fetch')));
+  const saves = new PageSaves();
+  saves.give('stock', 5, { eggs: 7 });
+  const calls = {
+    write: (value: unknown, rev: number, signal: AbortSignal) =>
+      liveArtifacts.writeDataset('art_1', 'stock', { value, rev, origin: 'page' }, signal),
+    load: async () => ({ name: 'stock', rev: 6, value: { eggs: 6 } }) as LiveDataset,
+    show: () => {},
+  };
+  await expect(saves.save('stock', { eggs: 6 }, 5, calls)).rejects.toThrow(NO_ANSWER);
+  vi.unstubAllGlobals();
 });
 
 test('after a save without an answer, a further equal entry is stored, too', async () => {

@@ -10,7 +10,7 @@
 import { isRecord } from '@norv/shared/json';
 import type { LiveDataset } from '@norv/shared/records/live';
 import { PAGE_REQUEST_MS } from '../../client/api/live-artifacts.ts';
-import { NO_ANSWER, RequestError } from '../../client/http.ts';
+import { NeverSent, NO_ANSWER, RequestError } from '../../client/http.ts';
 import { isMissingAnswer } from '../../client/wishes/repeat.ts';
 
 /** How the host reaches the daemon and the page. */
@@ -114,7 +114,9 @@ export class PageSaves {
       unsure.delete(textOf(value));
       return dataset;
     } catch (error) {
-      if (!(error instanceof RequestError) || isMissingAnswer(error)) {
+      const isRefused = error instanceof RequestError && !isMissingAnswer(error);
+      // What never left is not stored, even if somebody else has made the same change meanwhile.
+      if (!isRefused && !(error instanceof NeverSent)) {
         for (const part of [value, ...(added?.first ?? []), ...(added?.last ?? [])]) unsure.add(textOf(part));
         // Often only the answer is lost. The person would enter the value again, and the page would give it a new id.
         const newest = await calls.load(signal).catch(() => null);

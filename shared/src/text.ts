@@ -129,6 +129,11 @@ export function visible(text: string): string {
   });
 }
 
+/** The name of a file without the number that a browser adds when it downloads the file again: "Angebot (1).docx". */
+export function withoutCopyNumber(fileName: string): string {
+  return fileName.replace(/ ?\(\d{1,2}\)(?=\.\w+$)/, '');
+}
+
 /** Escapes a text for use in a regular expression, which then matches exactly this text. */
 export function escapeRegExp(text: string): string {
   return text.replace(/[.*+?^${}()|[\]\\]/g, '\\$&');

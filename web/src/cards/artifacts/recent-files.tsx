@@ -6,7 +6,7 @@ import { formatBytes, formatShortDate, formatShortDateTime } from '../../client/
 import { openViewer } from '../../client/loading/loaders.ts';
 import { FileIcon } from '../../ui/icons.ts';
 import { ArtifactKindIcon } from '../../widgets/records/artifacts.tsx';
-import { listedFiles } from './versions.ts';
+import { type FileVersion, fileVersion, listedFiles } from './versions.ts';
 
 const LISTED = 8;
 
@@ -20,7 +20,7 @@ export function RecentFiles({ messages }: { messages: readonly Message[] }) {
     <div className="-mx-2">
       <ul>
         {files.slice(0, files.length - hidden).map((file) => (
-          <Row key={file.id} file={file} {...versionOf(file, files)} />
+          <Row key={file.id} file={file} {...fileVersion(file, files)} />
         ))}
       </ul>
       {hidden > 0 && (
@@ -36,19 +36,7 @@ export function RecentFiles({ messages }: { messages: readonly Message[] }) {
   );
 }
 
-/** Whether other files have the same name, and whether this is the newest of them. `files` are the newest first. */
-function versionOf({ id, name }: Attachment, files: readonly Attachment[]): Omit<RowProps, 'file'> {
-  const versions = files.filter((file) => file.name === name);
-  return { hasOthers: versions.length > 1, isNewest: versions[0]?.id === id };
-}
-
-interface RowProps {
-  file: Attachment;
-  hasOthers: boolean;
-  isNewest: boolean;
-}
-
-function Row({ file, hasOthers, isNewest }: RowProps) {
+function Row({ file, hasOthers, isNewest }: { file: Attachment } & FileVersion) {
   const { id, name, mime, size, created } = file;
   const kind = fileKind(name, mime);
   const url = api.attachmentUrl(id);

@@ -1,7 +1,7 @@
 import type { CardOf } from '@norv/shared/records/cards';
 import { expect, test } from 'vitest';
 import { aMessage, anAttachment } from '../../../../test/fakes/records.ts';
-import { listedArtifacts, listedFiles } from './versions.ts';
+import { fileVersion, listedArtifacts, listedFiles } from './versions.ts';
 
 test('each artifact is listed once, at the position of its first card and with the content of its last', () => {
   const version = (artifactId: string, fields: Partial<CardOf<'artifact'>> = {}) =>
@@ -33,6 +33,9 @@ test("an agent's file is listed with the version that a person has corrected, wh
     sent('agent', 'draft', 'Bericht.pdf'),
     sent('agent', 'second', 'Bericht.pdf'),
     sent('human', 'corrected', 'Bericht.pdf'),
+    sent('human', 'downloaded again', 'Bericht (1).pdf'),
   ];
-  expect(listedFiles(messages).map(({ id }) => id)).toEqual(['corrected', 'second', 'draft']);
+  const files = listedFiles(messages);
+  expect(files.map(({ id }) => id)).toEqual(['downloaded again', 'corrected', 'second', 'draft']);
+  expect(files.map((file) => fileVersion(file, files).isNewest)).toEqual([true, false, false, false]);
 });

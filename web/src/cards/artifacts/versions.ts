@@ -1,5 +1,6 @@
 import type { CardOf } from '@norv/shared/records/cards';
 import type { Attachment, Message } from '@norv/shared/records/message';
+import { withoutCopyNumber } from '@norv/shared/text';
 import { memoizePerList } from '../../client/lookup.ts';
 import { type ById, type ClientState, emptyList } from '../../client/store.ts';
 
@@ -45,10 +46,22 @@ export function listedFiles(messages: readonly Message[]): Attachment[] {
     messages
       .filter(({ author }) => author === 'agent')
       .flatMap(filesOf)
-      .map(({ name }) => name),
+      .map(({ name }) => withoutCopyNumber(name)),
   );
   return messages
     .flatMap(filesOf)
-    .filter(({ name }) => made.has(name))
+    .filter(({ name }) => made.has(withoutCopyNumber(name)))
     .reverse();
+}
+
+export interface FileVersion {
+  /** Whether the list has other versions of the file. */
+  hasOthers: boolean;
+  isNewest: boolean;
+}
+
+/** The place of a file among its versions. `files` are the newest first. */
+export function fileVersion({ id, name }: Attachment, files: readonly Attachment[]): FileVersion {
+  const versions = files.filter((file) => withoutCopyNumber(file.name) === withoutCopyNumber(name));
+  return { hasOthers: versions.length > 1, isNewest: versions[0]?.id === id };
 }

@@ -376,6 +376,30 @@ it('a task also gets the version that the agent or a colleague has made of a fil
   expect(copies('tsk_4', 'Kürze Bericht.txt')).toEqual(['von Hand berichtigt', 'mit Dank']);
 });
 
+it('a task gets the newest version of a file that the person has downloaded again and corrected', async () => {
+  const { engine, chat, attachments, store, work } = chatting();
+  const write = async (author: 'human' | 'agent', name: string, text: string) => {
+    const { id } = store.addMessage({ chatId: chat.id, author, text });
+    attachments.bind([await upload(engine, chat.id, name, text)], id);
+    await setTimeout(5);
+  };
+  const copies = (task: string, brief = '') => {
+    const note = attachments.inTask(chat.id, null, join(work, task), null, brief);
+    const paths = note.match(/attachments\/.*?\.txt/g) ?? [];
+    return paths.map((path) => readFileSync(join(work, task, path), 'utf8'));
+  };
+  await write('agent', 'Angebot.txt', 'Entwurf');
+  expect(copies('tsk_1')).toEqual([]);
+  expect(copies('tsk_2', 'Prüf Angebot.txt')).toEqual(['Entwurf']);
+  await write('human', 'Angebot (1).txt', 'von Hand berichtigt');
+  await write('agent', 'Angebot.txt', 'mit Skonto');
+  expect(copies('tsk_3')).toEqual(['von Hand berichtigt', 'mit Skonto']);
+  for (let nr = 0; nr < 6; nr += 1) store.addMessage({ chatId: chat.id, author: 'human', text: 'Danke' });
+  await write('human', 'Angebot (2).txt', 'noch einmal berichtigt');
+  for (let nr = 0; nr < 6; nr += 1) store.addMessage({ chatId: chat.id, author: 'human', text: 'Danke' });
+  expect(copies('tsk_4', 'Prüf Angebot.txt').at(-1)).toBe('noch einmal berichtigt');
+});
+
 it("a MIME type that equals an object's built-in property adds no extension to the name", async () => {
   const { engine, chat } = chatting();
   expect((await upload(engine, chat.id, 'notiz', 'x', { mime: 'constructor' })).name).toBe('notiz');

@@ -4,6 +4,7 @@ import { errorText } from '@norv/shared/errors';
 import { sizeText } from '@norv/shared/format';
 import type { Attachment } from '@norv/shared/records/message';
 import type { Timestamp } from '@norv/shared/records/timestamp';
+import { withoutCopyNumber } from '@norv/shared/text';
 import { uniqueName } from '#base/files/free-names.ts';
 import { openStored, readStored, type StoredFile } from '#base/files/stored-file.ts';
 import { removeInside, statusOf } from '#base/safe-fs/index.ts';
@@ -36,29 +37,34 @@ export function inTask(
   const known = [...planned, ...recent.filter((file) => !isPlanned(file))];
   const sent = [...known, ...namedFiles(engine, chatId, fromMessage, brief, known)];
   // Of too many files, the first ones are left out.
-  return copyForAgent(engine, taskFolder, [...sent, ...newerVersions(engine, chatId, sent)]);
+  return copyForAgent(engine, taskFolder, [...sent, ...filesOfAgents(engine, chatId, sent, brief)]);
 }
 
 /**
  * The versions that agents have made of these files since, also in tasks given from this chat. The person means them when
- * they order another change.
+ * they order another change. Also the newest version of each file that only the brief names.
  */
-function newerVersions(
+function filesOfAgents(
   { store }: Pick<Engine, 'store'>,
   chatId: string,
   sent: readonly Attachment[],
+  brief: string,
 ): Attachment[] {
-  const newest = new Map(sent.map((file) => [file.name, file]));
+  const newest = new Map(sent.map((file) => [withoutCopyNumber(file.name), file]));
   const principal = store.principalOf(chatId);
-  for (const file of sent.length > 0 ? store.filesMadeFor(chatId, NAMED_FILES_MAX) : []) {
-    const earlier = newest.get(file.name);
-    const isNewer = earlier !== undefined && earlier.created < file.created;
-    if (isNewer && store.inContext(file.chatId, principal)) newest.set(file.name, file);
+  for (const file of store.filesMadeFor(chatId, NAMED_FILES_MAX)) {
+    const name = withoutCopyNumber(file.name);
+    const earlier = newest.get(name);
+    const isMeant = earlier ? earlier.created < file.created : brief.includes(file.name);
+    if (isMeant && store.inContext(file.chatId, principal)) newest.set(name, file);
   }
   return [...newest.values()].filter(({ id }) => !sent.some((file) => file.id === id));
 }
 
-/** The newest file of each name that stands in the brief, except for names that the task gets already. */
+/**
+ * The newest file of each name that stands in the brief, also without the number that a browser has added. Leaves out
+ * names that the task gets already.
+ */
 function namedFiles(
   { store }: Pick<Engine, 'store'>,
   chatId: string,
@@ -67,9 +73,10 @@ function namedFiles(
   known: readonly Attachment[],
 ): Attachment[] {
   const names = new Set(known.map(({ name }) => name));
+  const isNamed = (name: string) => brief.includes(name) || brief.includes(withoutCopyNumber(name));
   return store
     .filesSentBefore(chatId, fromMessage, NAMED_FILES_MAX)
-    .filter(({ name }) => brief.includes(name) && !names.has(name) && names.add(name));
+    .filter(({ name }) => isNamed(name) && !names.has(name) && names.add(name));
 }
 
 /**

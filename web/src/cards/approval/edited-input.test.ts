@@ -268,6 +268,11 @@ test.each<[input: ActionInput, typed: Record<string, string>, unchanged: string]
     'Text 3. Mai, Text 1.250,00 €',
   ],
   [{ betrag: 1250, text: 'Für 1.250 €' }, { text: 'Für 1.150 €' }, 'Betrag 1.250'],
+  [
+    { artikel: 'Futter', menge: 600, einheit: 'kg', preis: 1080 },
+    { einheit: 'Sack' },
+    'Menge 600, Preis 1.080',
+  ],
   // Words change no number, and one number alone needs no second look.
   [{ payee: 'Huth', amount: 950 }, { payee: 'Krause' }, ''],
   [{ payee: 'Huth', amount: 950, customer_id: 4711 }, { amount: '900' }, ''],

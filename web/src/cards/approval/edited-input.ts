@@ -7,6 +7,7 @@ import { canBeMoney, readAmount } from '@norv/shared/amounts';
 import {
   type ArgumentKind,
   argumentLabel,
+  argumentWords,
   isoMoment,
   isRows,
   mainMember,
@@ -153,6 +154,8 @@ function isClock(value: unknown): value is string {
 
 /** The most numbers, days and times that are named one by one. */
 const UNCHANGED_MAX = 8;
+/** Names of arguments that say what a number counts, such as "unit" and "Mengeneinheit". */
+const UNIT_NAME = /(?:^|_)(?:unit|uom)$|einheit$/;
 
 /**
  * Names the numbers, days and times that stay as they were after a person has changed another one or a list, such as
@@ -175,11 +178,12 @@ export function unchangedBeside(original: ActionInput, input: ActionInput, previ
     const at = changed.indexOf(quantity);
     return at >= 0 && changed.splice(at, 1);
   });
-  // The text of a list of objects says only how many they are.
-  const isListChanged = Object.entries(original).some(
-    ([name, value]) => Array.isArray(value) && String(value) !== String(input[name]),
+  // The text of a list of objects says only how many they are, and 600 of another unit are another order.
+  const isMoreChanged = Object.entries(original).some(
+    ([name, value]) =>
+      (Array.isArray(value) || UNIT_NAME.test(argumentWords(name))) && String(value) !== String(input[name]),
   );
-  if (changed.length === 0 && unchanged.length === quantities.length && !isListChanged) return '';
+  if (changed.length === 0 && unchanged.length === quantities.length && !isMoreChanged) return '';
   const more = unchanged.length - UNCHANGED_MAX;
   return (
     unchanged.slice(0, UNCHANGED_MAX).join(', ') +

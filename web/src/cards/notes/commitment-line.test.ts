@@ -23,7 +23,9 @@ it.each([
 });
 
 it('the card of a kept promise does not call the work done, which may still wait for an approval', () => {
-  expect(commitmentLine({ ...card, status: 'fulfilled', hint: undefined }, undefined, 'der Auftrag')).toBeNull();
+  expect(
+    commitmentLine({ ...card, status: 'fulfilled', hint: undefined }, undefined, 'der Auftrag'),
+  ).toBeNull();
 });
 
 it.each([

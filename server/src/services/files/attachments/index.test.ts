@@ -13,7 +13,7 @@ import { setTimeout } from 'node:timers/promises';
 import { OWNER_ID } from '@norv/shared/team/people';
 import { expect, it, vi } from 'vitest';
 import { statement } from '#db/statements.ts';
-import { putMessage, testAgent, testRound } from '#db/store/testing.ts';
+import { putMessage, testAgent, testProject, testRound } from '#db/store/testing.ts';
 import { whenIdle } from '#engine/chats/queue.ts';
 import { testEngine } from '#engine/testing.ts';
 import { writeAttachment } from './index.ts';
@@ -391,13 +391,18 @@ it('a task gets the newest version of a file that the person has downloaded agai
   await write('agent', 'Angebot.txt', 'Entwurf');
   expect(copies('tsk_1')).toEqual([]);
   expect(copies('tsk_2', 'Prüf Angebot.txt')).toEqual(['Entwurf']);
+  // The folder of a project may hold a colleague's newer version.
+  const moveTo = statement(store.db, 'UPDATE chats SET project_id = ? WHERE id = ?');
+  moveTo.run(testProject(store, 'prj_1'), chat.id);
+  expect(copies('tsk_3', 'Prüf Angebot.txt')).toEqual([]);
+  moveTo.run(null, chat.id);
   await write('human', 'Angebot (1).txt', 'von Hand berichtigt');
   await write('agent', 'Angebot.txt', 'mit Skonto');
-  expect(copies('tsk_3')).toEqual(['von Hand berichtigt', 'mit Skonto']);
+  expect(copies('tsk_4')).toEqual(['von Hand berichtigt', 'mit Skonto']);
   for (let nr = 0; nr < 6; nr += 1) store.addMessage({ chatId: chat.id, author: 'human', text: 'Danke' });
   await write('human', 'Angebot (2).txt', 'noch einmal berichtigt');
   for (let nr = 0; nr < 6; nr += 1) store.addMessage({ chatId: chat.id, author: 'human', text: 'Danke' });
-  expect(copies('tsk_4', 'Prüf Angebot.txt').at(-1)).toBe('noch einmal berichtigt');
+  expect(copies('tsk_5', 'Prüf Angebot.txt').at(-1)).toBe('noch einmal berichtigt');
 });
 
 it("a MIME type that equals an object's built-in property adds no extension to the name", async () => {

@@ -42,7 +42,8 @@ export function inTask(
 
 /**
  * The versions that agents have made of these files since, also in tasks given from this chat. The person means them when
- * they order another change. Also the newest version of each file that only the brief names.
+ * they order another change. Also the newest version of each file that only the brief names, except in a project, whose
+ * folder may have a newer one.
  */
 function filesOfAgents(
   { store }: Pick<Engine, 'store'>,
@@ -52,10 +53,11 @@ function filesOfAgents(
 ): Attachment[] {
   const newest = new Map(sent.map((file) => [withoutCopyNumber(file.name), file]));
   const principal = store.principalOf(chatId);
+  const isNamed = (name: string) => brief.includes(name) && !store.chat(chatId)?.projectId;
   for (const file of store.filesMadeFor(chatId, NAMED_FILES_MAX)) {
     const name = withoutCopyNumber(file.name);
     const earlier = newest.get(name);
-    const isMeant = earlier ? earlier.created < file.created : brief.includes(file.name);
+    const isMeant = earlier ? earlier.created < file.created : isNamed(file.name);
     if (isMeant && store.inContext(file.chatId, principal)) newest.set(name, file);
   }
   return [...newest.values()].filter(({ id }) => !sent.some((file) => file.id === id));

@@ -49,6 +49,13 @@ export const cycles = {
     return select(this, 'WHERE chat_id = ? ORDER BY created DESC, rowid DESC LIMIT 1', round);
   },
 
+  /** The id of the message that started the pass of a post, or null if a reminder or routine did. */
+  passStart(this: Store, post: string): string | null {
+    const sql =
+      'SELECT c.start_message_id FROM messages m JOIN group_cycles c ON c.id = m.cycle_id WHERE m.id = ?';
+    return valueStatement<string | null>(this.db, sql).get(post) ?? null;
+  },
+
   updateCycle(this: Store, cycle: string, patch: GroupCyclePatch): void {
     changeRow(this.db, 'group_cycles', cycle, {
       posts: patch.posts,

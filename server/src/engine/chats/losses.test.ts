@@ -192,6 +192,35 @@ it("who has not read a colleague's message in a deleted round learns of it, but 
   expect(told(OWNER_ID)).toEqual([`${gone} eine Nachricht von Anna (Do., 01.01., 09:00).`]);
 });
 
+it('whoever deletes a round to take back their words takes back the answer and the approval, too', () => {
+  const { engine, store, clock, anna, ben, paula, told } = scene();
+  clock.now = new Date('2026-01-02T08:00:00Z');
+  const round = testRound(store, ben, [anna], [paula.id]);
+  const created = '2026-01-01T08:00:00.000Z';
+  const answer = (asker: string | null, text: string) => {
+    const asked = asker && putMessage(store, round, { userId: asker, text: 'Und?', created });
+    const cycleId = store.createCycle(round, asked);
+    const post = putMessage(store, round, { author: 'agent', agentId: paula.id, text, created });
+    store.setMessageGroup(post, { cycleId });
+  };
+  answer(ben, 'Glückwunsch zum Verkauf!');
+  answer(anna, 'Das Zelt kostet 80 €.');
+  answer(null, 'Heute ist die Frist.');
+  for (const [requestedBy, title] of [
+    [ben, 'Notar bezahlen'],
+    [anna, 'Zelt bezahlen'],
+  ] as const) {
+    const taskId = testTask(store, paula.id, round, { requestedBy, status: 'done' });
+    const card = { type: 'approval', title, taskId, status: 'open' };
+    putMessage(store, round, { author: 'agent', agentId: paula.id, taskId, card, created });
+  }
+  deleteChat(engine, round, ben);
+  const [from, at] = ['eine Nachricht von', '(Do., 01.01., 09:00)'];
+  expect(told(anna)).toEqual([
+    `Die Runde „${store.chat(round)?.title}“ wurde gelöscht. Das kommt nicht mehr: die Freigabe „Zelt bezahlen“. Ungelesen war noch: ${from} Paula ${at}, „Das Zelt kostet 80 €.“, „Heute ist die Frist.“, ${from} Ben ${at}.`,
+  ]);
+});
+
 it('the CEO reads neither the unread words of an incognito agent nor what it works on', async () => {
   const { engine, store, anna, ben, paula, promise, told } = scene();
   store.setAgentIncognito(paula.id, true);

@@ -384,13 +384,13 @@ export function isOrder({ cause }: Pick<WaitingTurn, 'cause'>): boolean {
 
 /**
  * Describes the reminders, routines, work rounds, answers, live pages and orders that end, by the person who waited for
- * them. In a round, all people did.
+ * them. In a round, all people did, except for an approval, which waits for whoever decides it.
  */
 export function lossesByPerson(engine: LossEngine, ending: Ending): Map<string, string[]> {
   const lost = new Map<string, string[]>();
+  const tell = (person: string, what: string) => lost.set(person, [...(lost.get(person) ?? []), what]);
   const add = (chatId: string, what: string) => {
-    for (const person of peopleOf(engine.store, chatId))
-      lost.set(person, [...(lost.get(person) ?? []), what]);
+    for (const person of peopleOf(engine.store, chatId)) tell(person, what);
   };
   for (const promise of ending.promises) add(promise.chatId, promiseText(promise));
   for (const routine of ending.routines) {
@@ -399,7 +399,10 @@ export function lossesByPerson(engine: LossEngine, ending: Ending): Map<string, 
     if (isNews) add(routine.chatId, `Routine ${routineText(routine, ending.waiting)}`);
   }
   for (const { id, title } of ending.workRounds) add(id, `Arbeitsrunde „${title}“`);
-  for (const card of ending.cards) add(card.chatId, `die Freigabe „${cardSummary(card)}“`);
+  for (const card of ending.cards) {
+    const what = `die Freigabe „${cardSummary(card)}“`;
+    for (const person of engine.store.addressees(card)) tell(person, what);
+  }
   for (const { chatId, text } of ending.answers) add(chatId, `Antwort auf „${text}“`);
   for (const { chatId, label } of ending.pageRules) add(chatId, `Trigger „${label}“`);
   for (const page of ending.pages) add(page.chatId, `neue Daten der Live-Seite „${page.title}“`);
@@ -463,7 +466,8 @@ function callsOf({ id }: Routine, waiting: readonly WaitingTurn[]): WaitingTurn[
 
 /**
  * Quotes what each person of these chats has not read: agents' last words and results, and what went wrong. Messages of
- * incognito agents and of other people are only mentioned, because the CEO reads the quotes in its conversations.
+ * incognito agents and of other people are only mentioned, because the CEO reads the quotes in its conversations, and so
+ * are answers to other people, who may have deleted the round to take back their words.
  */
 export function unreadByPerson(
   { store, memory, now }: Pick<Engine, 'store' | 'memory' | 'now'>,
@@ -473,10 +477,16 @@ export function unreadByPerson(
   const unread = new Map<string, string[]>();
   const mention = (name: string | undefined, created: string) =>
     `eine Nachricht von ${name} (${weekdayDayTimeText(new Date(created))})`;
-  const quote = ({ author, userId, agentId, chatId, created, card, text }: Message, person: string) => {
+  const isForAnother = (post: Message, person: string) => {
+    const asked = store.message(store.passStart(post.id) ?? '');
+    return asked?.author === 'human' && asked.userId !== person;
+  };
+  const quote = (message: Message, person: string) => {
+    const { author, userId, agentId, chatId, created, card, text } = message;
     if (author === 'human') return mention(userLabel(store, userId ?? null), created);
     const speaker = agentId ?? store.chat(chatId)?.agentId ?? null;
-    if (memory.wasIncognito(speaker, created)) return mention(store.agent(speaker ?? '')?.name, created);
+    if (memory.wasIncognito(speaker, created) || isForAnother(message, person))
+      return mention(store.agent(speaker ?? '')?.name, created);
     const words = card?.type === 'result' ? `${card.title}: ${card.content}` : text;
     return `„${truncate(singleLine(store.mask(plainMentions(words), person)), WORDS_MAX)}“`;
   };

@@ -51,6 +51,8 @@ interface Unanswered {
   chatId: string;
   agentId: string | null;
   text: string;
+  /** Who wrote it. Null if they spoke. */
+  person: string | null;
 }
 
 /** A waiting turn with the title of its approved action or live page, in quotes. Empty if it has neither. */
@@ -257,7 +259,8 @@ function unanswered({ starting, store, waiting }: LossEngine): Unanswered[] {
   return [...turns.values()].flatMap(({ chatId, agentId, messageId, spokenWords }) => {
     const asked = store.message(messageId ?? '');
     const text = spokenWords ?? (asked ? Attachments.shortText(asked) : '');
-    return text ? { chatId, agentId, text: oneLineShort(plainMentions(text)) } : [];
+    const person = asked?.userId ?? null;
+    return text ? { chatId, agentId, text: oneLineShort(plainMentions(text)), person } : [];
   });
 }
 
@@ -384,7 +387,7 @@ export function isOrder({ cause }: Pick<WaitingTurn, 'cause'>): boolean {
 
 /**
  * Describes the reminders, routines, work rounds, answers, live pages and orders that end, by the person who waited for
- * them. In a round, all people did, except for an approval, which waits for whoever decides it.
+ * them. In a round, all people did, except for answers and approvals, which are for whoever asked or decides.
  */
 export function lossesByPerson(engine: LossEngine, ending: Ending): Map<string, string[]> {
   const lost = new Map<string, string[]>();
@@ -403,7 +406,11 @@ export function lossesByPerson(engine: LossEngine, ending: Ending): Map<string, 
     const what = `die Freigabe „${cardSummary(card)}“`;
     for (const person of engine.store.addressees(card)) tell(person, what);
   }
-  for (const { chatId, text } of ending.answers) add(chatId, `Antwort auf „${text}“`);
+  for (const { chatId, text, person } of ending.answers) {
+    const what = `Antwort auf „${text}“`;
+    if (person) tell(person, what);
+    else add(chatId, what);
+  }
   for (const { chatId, label } of ending.pageRules) add(chatId, `Trigger „${label}“`);
   for (const page of ending.pages) add(page.chatId, `neue Daten der Live-Seite „${page.title}“`);
   const pages = new Map<string, WaitingWork[]>();

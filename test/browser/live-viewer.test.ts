@@ -15,6 +15,7 @@ import { answered, messagesOf } from '../daemon/installation.ts';
 import { ok } from '../daemon/requests.ts';
 import { WITH_COMMAND_LINE } from '../daemon/start.ts';
 import { ownToolStep, pauseAt } from '../fakes/steps.ts';
+import { startLine } from './support/line.ts';
 import { blankPage, openPage, startWithPage } from './support/page.ts';
 
 /** The object that the bridge gives a page, for code that Playwright runs there. */
@@ -412,6 +413,20 @@ test('a page that asks for much waits for the person, and on the wall it gets no
   await wall.getByText('Im Kiosk nur ansehen').waitFor();
   await content(wall).getByText('Letzte Eingabe nicht gespeichert: „karten“').waitFor();
   expect(await wall.getByTitle('Datensätze').count()).toBe(0);
+});
+
+test('whoever sees a live page, also on the wall, reads that its line is dead', async () => {
+  const { daemon, id } = await start();
+  const line = await startLine(daemon.url);
+  const view = await openBoard(line.url);
+  const wall = await openPage(`${line.url}/#/kiosk/${id}`);
+  await connected(wall);
+  line.set('down');
+  for (const place of [view.getByRole('dialog', { name: 'Artefakt' }), wall]) {
+    await place.getByText('Verbindung zu norvd unterbrochen').waitFor();
+  }
+  line.set('up');
+  await wall.getByText('Verbindung zu norvd unterbrochen').waitFor({ state: 'detached' });
 });
 
 test('triggers and push rules accept German numbers, reopen unchanged, and their notification leads to the page', async () => {

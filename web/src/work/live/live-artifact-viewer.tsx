@@ -18,6 +18,7 @@ import { WishNote } from '../../cards/wish-note.tsx';
 import { chatUserId } from '../../client/rules/chats.ts';
 import { selectChat, selectMyUserId } from '../../client/selectors.ts';
 import { useAppStore } from '../../client/store.ts';
+import { Connection } from '../../shell/connection.tsx';
 import { lazyView } from '../../shell/lazy-view.tsx';
 import { OverlayBoundary } from '../../shell/view-boundary.tsx';
 import { Button } from '../../ui/controls/button.tsx';
@@ -63,7 +64,13 @@ function Viewer({ artifact, version, latest, focusInstruct, kiosk = false }: Liv
     [host, artifact, version, latest, theme, kiosk],
   );
   if (!host) return null;
-  const frame = <PageFrame host={host} title={artifact.title} />;
+  const frame = (
+    <>
+      {/* The viewer covers the window's own bar, and outdated data look like live ones. */}
+      <Connection />
+      <PageFrame host={host} title={artifact.title} />
+    </>
+  );
   if (kiosk) return <div className="flex h-full min-h-0 flex-1 flex-col">{frame}</div>;
   return (
     <Surroundings {...{ host, artifact, version, latest, focusInstruct }}>

@@ -90,7 +90,7 @@ async function askQuestion(
   const card: CardOf<'question'> = {
     type: 'question',
     taskId,
-    question,
+    question: distinctQuestion(engine, run, question),
     options: options.filter((option) => option.trim()),
     // A card without buttons can only be answered with text.
     freeText: args.freeText !== false || !options.some((option) => option.trim()),
@@ -119,10 +119,31 @@ function assertFits(question: string, options: readonly string[]): void {
   }
 }
 
+/**
+ * Questions of several tasks often read alike, such as "Welches Zimmer?", and people would mix up the answers. If the
+ * agent has other open questions in the chat, each begins with the title of its task.
+ */
+function distinctQuestion(engine: TasksEngine, { taskId, agentId }: RunContext, question: string): string {
+  const { title, chatId } = mustTask(engine, taskId);
+  let shown = question;
+  for (const { id, card, ...place } of engine.store.openCards(null, 'question')) {
+    if (card?.type !== 'question' || place.chatId !== chatId || place.agentId !== agentId) continue;
+    const other = engine.store.task(card.taskId ?? '');
+    if (!other || other.id === taskId) continue;
+    shown = `${title} · ${question}`;
+    const start = `${other.title} · `;
+    if (card.question.startsWith(start)) continue;
+    changeCard(engine, id, { ...card, question: start + card.question });
+  }
+  return shown;
+}
+
 /** The open card with the same question, unless another call is waiting for it. */
 function openQuestion({ store, tasks }: TasksEngine, taskId: string, question: string): string | null {
   const isAsked = ({ id, card }: Message) =>
-    card?.type === 'question' && card.question === question && !tasks.cards.isAwaited(id);
+    card?.type === 'question' &&
+    (card.question === question || card.question.endsWith(` · ${question}`)) &&
+    !tasks.cards.isAwaited(id);
   return store.openCardsForTask(taskId).find(isAsked)?.id ?? null;
 }
 

@@ -70,8 +70,8 @@ export async function taskBench({ agent: values, place, flags, ...options }: Tas
     handedOut += 1;
     return run;
   };
-  const create = () => {
-    const what = { title: 'Hotels', description: 'Drei Hotels in Wien' };
+  const create = (title = 'Hotels') => {
+    const what = { title, description: 'Drei Hotels in Wien' };
     return tasks.create(agent, chatId, what, null, '', null, flags).id;
   };
   return {
@@ -84,8 +84,8 @@ export async function taskBench({ agent: values, place, flags, ...options }: Tas
     nextRun,
     create,
     /** Creates a task and waits for its harness. */
-    begin: async () => {
-      const taskId = create();
+    begin: async (title?: string) => {
+      const taskId = create(title);
       const run = await nextRun();
       return { taskId, run, runDir: run.input.cwd };
     },

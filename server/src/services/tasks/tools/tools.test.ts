@@ -181,6 +181,26 @@ describe('ask_question', () => {
     },
   );
 
+  it('names the task on the cards as soon as another task of the agent asks as well', async () => {
+    const { engine, begin } = await taskBench();
+    const ask = async (title: string) => {
+      const { run, taskId } = await begin(title);
+      const answer = run.call('ask_question', { question: 'Welches Zimmer?' });
+      return { taskId, answer, messageId: (await openCard(engine, taskId)).id };
+    };
+    const asked = [await ask('Heim Petersen'), await ask('Heim Petermann')];
+    const questions = asked.map(({ taskId }) => engine.store.openCardsForTask(taskId)[0]?.card);
+    expect(questions).toMatchObject([
+      { question: 'Heim Petersen · Welches Zimmer?' },
+      { question: 'Heim Petermann · Welches Zimmer?' },
+    ]);
+    for (const [nr, { messageId }] of asked.entries()) answerQuestion(engine, messageId, `${nr}`);
+    expect(await Promise.all(asked.map(({ answer }) => answer))).toEqual([
+      'Der Nutzer antwortet: 0',
+      'Der Nutzer antwortet: 1',
+    ]);
+  });
+
   it('ends when the task is paused, leaves its card open, and allows no further tool call', async () => {
     const { engine, begin } = await taskBench();
     const { run, taskId } = await begin();

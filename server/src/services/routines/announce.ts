@@ -5,8 +5,11 @@
 
 import type { Routine, RoutineWait } from '@norv/shared/records/routine';
 import { attempt } from '#db/attempt.ts';
+import { tellPeople } from '../announce.ts';
+import { silentTimes } from '../devices/push/quiet-hours.ts';
 import { bringBack } from '../news-place.ts';
 import { notePosted } from './posted.ts';
+import { timesOfWeek } from './schedules.ts';
 import type { RoutinesEngine } from './types.ts';
 import { routineWithInfo } from './with-info.ts';
 
@@ -17,6 +20,18 @@ export function emitRoutine(engine: RoutinesEngine, routineId: string): void {
     const routine = store.routine(routineId);
     if (routine) engine.emit({ type: 'routine.updated', routine: routineWithInfo(engine, routine) });
   });
+}
+
+/**
+ * Tells the person who has chosen the times of a routine at which of them their phones stay silent. About the times that
+ * an agent proposes, the agent says so.
+ */
+export function tellSilentTimes(engine: RoutinesEngine, routine: Routine): void {
+  const { store } = engine;
+  const clock = silentTimes(engine, store.requesterIn(routine.chatId), timesOfWeek(routine, engine.now()));
+  if (!clock) return;
+  const text = `Um ${clock} klingelt dein Handy nicht, denn dort ist Ruhezeit. In der App lässt sie sich ändern.`;
+  tellPeople(engine, routine.chatId, text, { isAnswer: true });
 }
 
 /** Stores the hint, and what the routine waits for if the hint is about a wait. */

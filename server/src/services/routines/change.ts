@@ -7,7 +7,7 @@ import type { Store } from '#db/store/index.ts';
 import type { RoutinePatch } from '#db/store/routines.ts';
 import { agentLabel, byPerson } from '#services/people/profile.ts';
 import { emitMessage, tellPeople } from '../announce.ts';
-import { emitRoutine } from './announce.ts';
+import { emitRoutine, tellSilentTimes } from './announce.ts';
 import type { Routines } from './index.ts';
 import { countFromNow, readableSchedule, routineSchedule } from './schedules.ts';
 import { dropWaiting } from './slots.ts';
@@ -46,6 +46,7 @@ export function change(
       const isNewSchedule = changes.schedule !== undefined;
       const isResumed = after.status === 'active' && before.status !== 'active';
       if (isNewSchedule || isResumed) countFromNow(store, after, now);
+      if (isNewSchedule) tellSilentTimes(engine, after);
       if (isNewSchedule || after.status === 'paused') {
         dropWaiting(engine, after, isNewSchedule ? 'Takt geändert' : 'pausiert', now);
       }

@@ -6,7 +6,7 @@ import type { Message } from '@norv/shared/records/message';
 import type { Routine } from '@norv/shared/records/routine';
 import { HttpError } from '#base/http-error.ts';
 import { runsPerDay, scheduleText } from '#base/time/schedule-language.ts';
-import { emitRoutine } from './announce.ts';
+import { emitRoutine, tellSilentTimes } from './announce.ts';
 import { end } from './change.ts';
 import { restingHint } from './reasons.ts';
 import { retire } from './retired.ts';
@@ -80,6 +80,7 @@ function create(
     else if (!changed) generateWebhook(engine, routine.id);
     store.audit('human', 'routine.set_up', routine.id, { title, schedule, kind, trigger });
     emitRoutine(engine, routine.id);
+    if (schedule !== card.schedule) tellSilentTimes(engine, routine);
     const isChanged =
       title !== card.title ||
       values.text !== card.text ||

@@ -317,6 +317,20 @@ describe('a change', () => {
     }
   });
 
+  it('on the card or later to times at which no phone rings is told to its person', async () => {
+    const { engine, propose, card, routines, said } = proposing();
+    pairPhone(engine);
+    await propose(MORNING);
+    decideRoutine(routines.engine, card().messageId, { decision: 'create', schedule: 'täglich 06:30' });
+    const id = routines.list()[0]?.id ?? '';
+    routines.change(id, { schedule: 'täglich 07:00, 22:15' });
+    routines.change(id, { schedule: 'täglich 07:15', text: 'Moin' });
+    expect(said().filter(Boolean)).toEqual([
+      expect.stringContaining('Um 06:30 klingelt dein Handy nicht'),
+      expect.stringContaining('Um 22:15 klingelt dein Handy nicht'),
+    ]);
+  });
+
   it('from paused to active does not catch up the time in between', () => {
     const { add, tick, routines, slots } = proposing();
     const id = add({ schedule: 'alle 5min' });

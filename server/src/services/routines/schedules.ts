@@ -16,6 +16,7 @@ import { MIN_INTERVAL_ROUTINE, type Schedule, scheduleText } from '#base/time/sc
 import type { Store } from '#db/store/index.ts';
 
 const SCHEDULE_MAX_CHARS = 300;
+const WEEK_MS = 7 * 24 * 60 * 60_000;
 
 /** The highest number of missed intervals that is counted. Beyond it, the text says "über 1000". */
 export const GAP_COUNT_MAX = 1000;
@@ -35,6 +36,13 @@ export function routineSchedule(raw: string): RoutineSchedule | null {
 export function readableSchedule({ schedule }: Pick<Routine, 'schedule'>): string {
   const known = routineSchedule(schedule);
   return known ? scheduleText(known) : schedule;
+}
+
+/** The fixed times of a schedule in the next seven days. */
+export function timesOfWeek({ schedule }: Pick<Routine, 'schedule'>, now: Date): Date[] {
+  const parsed = routineSchedule(schedule);
+  const week = new Date(now.getTime() + WEEK_MS);
+  return parsed ? plannedBetween(parsed, now, week).map(({ planned }) => planned) : [];
 }
 
 /** The key-value entry with a routine's anchor. */

@@ -8,7 +8,6 @@ import type { Routine, RoutineKind, RoutineTrigger } from '@norv/shared/records/
 import { cut } from '@norv/shared/text';
 import { oneOf, schema, text } from '#base/mcp/schema.ts';
 import type { McpToolDef } from '#base/mcp/tool.ts';
-import { plannedBetween } from '#base/time/due-times.ts';
 import { runsPerDay, scheduleText } from '#base/time/schedule-language.ts';
 import { sentences } from '#prompts/text.ts';
 import { emitMessage } from '../announce.ts';
@@ -18,7 +17,7 @@ import type { TaskFlags } from '../tasks/types.ts';
 import { asText } from '../text.ts';
 import { end } from './change.ts';
 import { roundOf } from './prompt-text.ts';
-import { routineSchedule } from './schedules.ts';
+import { routineSchedule, timesOfWeek } from './schedules.ts';
 import type { RoutinesEngine } from './types.ts';
 import {
   cleanTitle,
@@ -42,7 +41,6 @@ export interface ToolPlace {
 export const ROUTINE_TOOLS = ['propose_routine', 'end_routine'] as const;
 
 const [PROPOSE, END] = ROUTINE_TOOLS;
-const WEEK_MS = 7 * 24 * 60 * 60_000;
 const RATIONALE_MAX = 300;
 const END_REASON_MAX = 200;
 
@@ -133,13 +131,6 @@ function propose(
   if (card.trigger === 'webhook') return WEBHOOK_PROPOSED;
   const person = card.requestedBy ?? store.chatOwner(place.chatId);
   return sentences(PROPOSED, quietNote(engine, person, timesOfWeek(card, engine.now())));
-}
-
-/** The fixed times of the proposed schedule in the next seven days. */
-function timesOfWeek({ schedule }: RoutineCard, now: Date): Date[] {
-  const parsed = routineSchedule(schedule);
-  const week = new Date(now.getTime() + WEEK_MS);
-  return parsed ? plannedBetween(parsed, now, week).map(({ planned }) => planned) : [];
 }
 
 /** Returns the card for a proposal, or a German sentence that tells the agent why the proposal is refused. */

@@ -36,6 +36,15 @@ function settingsOfPhones({ devices }: Pick<Engine, 'devices'>, person: string |
     .map(({ settings }) => settings);
 }
 
+/** The times of day at which no phone of the person rings, such as "06:30 und 22:15". Empty if there are none. */
+export function silentTimes(
+  engine: Pick<Engine, 'devices'>,
+  person: string | null,
+  times: readonly Date[],
+): string {
+  return joinNames([...new Set(times.filter((time) => isSilentAt(engine, person, time)).map(clockTimeText))]);
+}
+
 /**
  * Tells an agent that the person's phones get no messages, or at which of these times they stay silent. Null if neither
  * is so.
@@ -47,8 +56,7 @@ export function quietNote(
 ): string | null {
   const phones = settingsOfPhones(engine, person);
   if (phones.length > 0 && !phones.some(({ level }) => isAllowed(level, 'message'))) return NO_MESSAGES;
-  const quiet = times.filter((time) => isSilentAt(engine, person, time));
-  if (quiet.length === 0) return null;
-  const clock = joinNames([...new Set(quiet.map(clockTimeText))]);
+  const clock = silentTimes(engine, person, times);
+  if (!clock) return null;
   return `Um ${clock} klingelt das Handy nicht, denn dort ist Ruhezeit. Sag das dazu, und dass sie sich in der App ändern lässt.`;
 }

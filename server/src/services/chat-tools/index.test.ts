@@ -1,5 +1,7 @@
+import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Attachment } from '@norv/shared/records/message';
+import { OWNER_ID } from '@norv/shared/team/people';
 import { expect, test, vi } from 'vitest';
 import { McpEndpoint } from '#base/mcp/index.ts';
 import { testProject } from '#db/store/testing.ts';
@@ -147,6 +149,31 @@ test('an app call sends the files that its card showed, even if it was approved 
   expect(await ask(swapped)).toEqual({ allowed: false, message: PAUSE });
   nextTurn();
   expect(await ask(call)).toEqual({ allowed: true, input: call.input, files: [file] });
+});
+
+test('files with one name from two chats with an agent do not replace each other', async () => {
+  const { engine, agent, chat, gate } = workingChat();
+  const { store, tasks, chatRun } = engine;
+  const runs: OfficeRun[] = [];
+  tasks.officeTools = (run) => {
+    runs.push(run);
+    return [];
+  };
+  tasks.writeResult = async () => false;
+  const other = store.newChat(agent.id, testProject(store, 'prj_1'), OWNER_ID);
+  chatRun.workTools(agent, gate);
+  chatRun.workTools(
+    agent,
+    chatRun.gate(agent, other, () => null),
+  );
+  const paths = await Promise.all(
+    runs.map(async ({ chat }, index) => {
+      expect(await chat?.save('Angebot.pdf', Buffer.from(`${index}`), 'create_pdf')).toBe('');
+      return /Gespeichert als (.*\.pdf)/.exec(chat?.done('Angebot.pdf', '') ?? '')?.[1] ?? '';
+    }),
+  );
+  expect(paths.map((path) => readFileSync(path, 'utf8'))).toEqual(['0', '1']);
+  expect(store.messages(chat.id, 9).flatMap(({ attachments = [] }) => attachments)).toHaveLength(1);
 });
 
 test("office files are shown at once, and created at the run's current location", async () => {

@@ -11,9 +11,11 @@ import { commitFiles } from './project-files.ts';
  * the turn.
  */
 export function officeRun(engine: ChatToolsEngine, gate: ChatGate): OfficeRun {
-  const { tasks } = engine;
+  const { store, tasks } = engine;
   const { chatId, agentId, folder } = gate;
-  const outputs = join(folder, 'outputs');
+  // All chats of a person with the agent share the chat folder, and two projects may each have an "Angebot.pdf".
+  const { type, projectId } = store.chat(chatId) ?? {};
+  const outputs = join(folder, 'outputs', type === 'direct' && !projectId ? '' : chatId);
   return {
     get runId() {
       return gate.runKey() ?? chatId;

@@ -32,6 +32,7 @@ export function label(viewer: Viewer, rel: string): string | null {
   const work = workParts(rel);
   if (work?.agentId && work.rest.length === 0) return store.agent(work.agentId)?.name ?? null;
   if (work?.agentId && work.rest.length === 1) return AGENT_FOLDER_LABELS.get(name) ?? null;
+  if (work?.rest[0] === 'chat' && name.startsWith('chat_')) return chatTitle(viewer, name);
   if (TASK_ID.test(name)) return viewer.task(name)?.title ?? null;
   if (ARTIFACT_ID.test(name)) {
     const artifact = store.artifact(name);
@@ -59,5 +60,6 @@ function keyFolderLabel(viewer: Viewer, keyFolder: string): string | null {
 }
 
 function chatTitle(viewer: Viewer, chatId: string): string | null {
-  return viewer.seesChat(chatId) ? (viewer.engine.store.chat(chatId)?.title ?? null) : null;
+  const { topic, title } = (viewer.seesChat(chatId) && viewer.engine.store.chat(chatId)) || {};
+  return topic ?? title ?? null;
 }

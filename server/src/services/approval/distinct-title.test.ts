@@ -138,6 +138,7 @@ test.each<{
   change?: object;
   outcome?: ActionOutcome;
   isReturned?: boolean;
+  isRenamed?: boolean;
   mark?: string;
 }>([
   { name: 'a payment made a day before', mark: AGAIN },
@@ -153,6 +154,7 @@ test.each<{
     later: { payee: 'Huth', amount: 95, date },
     mark: AGAIN,
   })),
+  { name: 'one made before its app got another name', isRenamed: true, mark: AGAIN },
   { name: 'one whose sum was changed', change: { amount: 90 }, mark: AGAIN },
   { name: 'an order by web form', tool: ANNOUNCE_TOOL, earlier: order, later: order, mark: AFTER_ATTEMPT },
   { name: 'one that met an error', outcome: 'failed', mark: AFTER_ATTEMPT },
@@ -176,6 +178,7 @@ test.each<{
   engine.tasks.decideApproval(id, decision, { kind: 'human', userId: OWNER_ID });
   await vi.waitFor(() => expect(store.approval(open()[0]?.card.approvalId ?? '')?.consumed).toBe(true));
   await vi.waitFor(() => expect(open()[0]?.card.outcome).toBe(outcome));
+  if (payment.isRenamed) store.db.exec("UPDATE messages SET card = replace(card, '— Bank', '— Giro')");
   if (payment.isReturned) store.returnApproval(open()[0]?.card.approvalId ?? '');
   const sql = 'UPDATE approvals SET created = @made, decided = @made';
   store.db.prepare(sql).run({ made: '2026-12-30T12:00:00.000Z' });

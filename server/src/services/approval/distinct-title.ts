@@ -105,8 +105,9 @@ function earlierPayment(
   // A call without arguments orders whatever lies in a cart.
   if (!tellsAction(tool, preview) || hasSameArguments(withoutToday(call), {})) return undefined;
   const since = new Date(now().getTime() - PAYMENT_DAYS * 24 * 60 * 60_000).toISOString();
-  // The earlier title may name another day.
-  const [beforeDate = ''] = title.split(readArgument('date', berlinDay(now())).text);
+  // The earlier title may name another day, and the app as it was called then.
+  const [beforeApp = ''] = title.split(' — ');
+  const [beforeDate = ''] = beforeApp.split(readArgument('date', berlinDay(now())).text);
   const payments = store
     .approvedPayments(tool, beforeDate, since)
     .filter(({ inputs, created }) => inputs.some((input) => isSamePayment({ input, created }, call)))

@@ -255,6 +255,29 @@ test('a table of 2,000 rows that is built after the load filters, sorts, pages a
   expect(usual).toBeLessThan(250);
 });
 
+test('new rows of a live table keep the search, the order, the page and hidden columns', async () => {
+  const page = await openKitPage(TABLE);
+  await page.getByRole('button', { name: 'Betrag' }).click();
+  await page.getByRole('button', { name: 'Spalten' }).click();
+  await page.getByRole('menuitemcheckbox').click();
+  await page.keyboard.press('Escape');
+  await page.locator('[data-table-filter]').fill('Kunde');
+  await page.getByRole('button', { name: 'Weiter' }).click();
+  const shown = () => page.locator('tbody tr:visible').allInnerTexts();
+  const before = await shown();
+  await page.evaluate(() => {
+    const body = document.querySelector('tbody')!;
+    const rows = [...body.querySelectorAll('tr:not(.data-table-empty)')].map((row) => row.cloneNode(true));
+    for (const cell of rows.flatMap((row) => [...(row as HTMLElement).children]))
+      cell.removeAttribute('hidden');
+    body.replaceChildren(...rows.reverse());
+    window.tessel.init();
+  });
+  expect(await shown()).toEqual(before);
+  await page.locator('[data-table-filter]').fill('gibt es nicht');
+  expect(await shown()).toEqual(['Nichts']);
+});
+
 for (const timezoneId of ['Europe/Berlin', 'America/Los_Angeles']) {
   test(`a range over the end of summer time is chosen with the arrows in ${timezoneId}`, async () => {
     const page = await openKitPage(

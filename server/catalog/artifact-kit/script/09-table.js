@@ -53,8 +53,24 @@
     }
   }
 
-  function renderTable(container, body, emptyRow) {
+  /**
+   * Takes the rows that are in the table's body now. After a change of its data, a page puts new rows there and calls
+   * `init` again, and the person keeps the search, the order, the page and the hidden columns.
+   */
+  function takeRows(container, body) {
     const table = container._table;
+    const emptyRow = body.querySelector('.data-table-empty') ?? table.emptyRow;
+    if (emptyRow && !emptyRow.isConnected) body.append(emptyRow);
+    const rows = [...body.rows].filter((row) => row !== emptyRow);
+    Object.assign(table, { body, emptyRow, rows });
+    for (const { cellIndex } of container.querySelectorAll('thead :is(th, td)[hidden]')) {
+      for (const row of rows) row.cells[cellIndex]?.toggleAttribute('hidden', true);
+    }
+  }
+
+  function renderTable(container) {
+    const table = container._table;
+    const { body, emptyRow } = table;
     const matching = matchingRows(table);
     table.visible = table.col < 0 ? matching : sortedRows(matching, table);
     if (table.col >= 0) {
@@ -85,24 +101,25 @@
 
   onInit('.data-table', (container) => {
     const body = container.querySelector('table')?.tBodies[0];
-    if (!body || container._table) return;
-    const emptyRow = body.querySelector('.data-table-empty');
-    const size = Number.parseInt(container.dataset.pageSize, 10);
-    container._table = {
-      rows: [...body.rows].filter((row) => row !== emptyRow),
-      q: '',
-      filterCol: null,
-      col: -1,
-      dir: 1,
-      page: 0,
-      size: size > 0 ? size : Number.POSITIVE_INFINITY,
-      visible: [],
-      collator: new Intl.Collator(locale(), { numeric: true, sensitivity: 'base' }),
-      render: () => renderTable(container, body, emptyRow),
-    };
-    for (const button of container.querySelectorAll('th .sort-button')) {
-      button.closest('th').setAttribute('aria-sort', 'none');
+    if (!body) return;
+    if (!container._table) {
+      const size = Number.parseInt(container.dataset.pageSize, 10);
+      container._table = {
+        q: '',
+        filterCol: null,
+        col: -1,
+        dir: 1,
+        page: 0,
+        size: size > 0 ? size : Number.POSITIVE_INFINITY,
+        visible: [],
+        collator: new Intl.Collator(locale(), { numeric: true, sensitivity: 'base' }),
+        render: () => renderTable(container),
+      };
+      for (const button of container.querySelectorAll('th .sort-button')) {
+        button.closest('th').setAttribute('aria-sort', 'none');
+      }
     }
+    takeRows(container, body);
     container._table.render();
   });
 

@@ -120,22 +120,21 @@ function assertFits(question: string, options: readonly string[]): void {
 }
 
 /**
- * Questions of several tasks often read alike, such as "Welches Zimmer?", and people would mix up the answers. If the
- * agent has other open questions in the chat, each begins with the title of its task.
+ * Questions of several tasks often read alike, such as "Welches Zimmer?", and people would mix up the answers. If other
+ * cards of the agent wait in the chat, the question begins with the title of its task, and so do the others.
  */
 function distinctQuestion(engine: TasksEngine, { taskId, agentId }: RunContext, question: string): string {
+  const { store } = engine;
   const { title, chatId } = mustTask(engine, taskId);
-  let shown = question;
-  for (const { id, card, ...place } of engine.store.openCards(null, 'question')) {
-    if (card?.type !== 'question' || place.chatId !== chatId || place.agentId !== agentId) continue;
-    const other = engine.store.task(card.taskId ?? '');
-    if (!other || other.id === taskId) continue;
-    shown = `${title} · ${question}`;
-    const start = `${other.title} · `;
-    if (card.question.startsWith(start)) continue;
-    changeCard(engine, id, { ...card, question: start + card.question });
+  const isOther = (card: Message) =>
+    card.chatId === chatId && card.agentId === agentId && card.taskId !== taskId;
+  const others = [...store.openCards(null, 'question'), ...store.openCards(null, 'approval')].filter(isOther);
+  for (const { id, card, taskId: other } of others) {
+    const about = other && store.task(other)?.title;
+    if (card?.type !== 'question' || !about || card.question.startsWith(`${about} · `)) continue;
+    changeCard(engine, id, { ...card, question: `${about} · ${card.question}` });
   }
-  return shown;
+  return others.length > 0 ? `${title} · ${question}` : question;
 }
 
 /** The open card with the same question, unless another call is waiting for it. */

@@ -181,7 +181,7 @@ describe('ask_question', () => {
     },
   );
 
-  it('names the task on the cards as soon as another task of the agent asks as well', async () => {
+  it('names the tasks on the cards as soon as two of them ask', async () => {
     const { engine, begin } = await taskBench();
     const ask = async (title: string) => {
       const { run, taskId } = await begin(title);
@@ -199,6 +199,19 @@ describe('ask_question', () => {
       'Der Nutzer antwortet: 0',
       'Der Nutzer antwortet: 1',
     ]);
+  });
+
+  it('names its task beside the approval card of another task', async () => {
+    const { engine, agent, begin } = await taskBench({ agent: { level: 'L1' } });
+    engine.store.updateAgent(agent.id, { connectors: ['Mail'] });
+    const other = await begin('Kaution Peters');
+    void other.run.call('request_approval', { tool_name: SEND, input: MAIL });
+    await openCard(engine, other.taskId);
+    const { run, taskId } = await begin('Kaution Petermann');
+    void run.call('ask_question', { question: 'Wie viel?' });
+    expect((await openCard(engine, taskId)).card).toMatchObject({
+      question: 'Kaution Petermann · Wie viel?',
+    });
   });
 
   it('ends when the task is paused, leaves its card open, and allows no further tool call', async () => {

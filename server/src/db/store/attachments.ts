@@ -68,10 +68,11 @@ export const attachments = {
   filesMadeFor(this: Store, chat: string, limit: number): Attachment[] {
     return statement<AttachmentRow>(
       this.db,
-      `SELECT a.* FROM messages m JOIN attachments a ON a.message_id = m.id
-       WHERE m.author = 'agent' AND m.id IN (
-         SELECT id FROM messages WHERE chat_id = @chat
-         UNION SELECT id FROM messages WHERE task_id IN (SELECT task_id FROM messages WHERE chat_id = @chat))
+      `SELECT a.* FROM attachments a JOIN messages m ON m.id = a.message_id
+       WHERE m.author = 'agent' AND a.id IN (
+         SELECT id FROM attachments WHERE chat_id = @chat
+         UNION SELECT f.id FROM messages t JOIN attachments f ON f.message_id = t.id
+           WHERE t.task_id IN (SELECT task_id FROM messages WHERE chat_id = @chat AND task_id IS NOT NULL))
        ORDER BY a.created DESC, a.rowid DESC LIMIT @limit`,
     )
       .all({ chat, limit })

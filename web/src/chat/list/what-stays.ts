@@ -5,8 +5,13 @@ import { isUnfinished } from '@norv/shared/tasks';
 /** Names what stays of a deleted chat. People delete it to get rid of data that its tasks and files have, too. */
 export function workStays({ type }: Chat): string {
   // The people of a deleted round still open its pages, and find its tasks.
-  const finders = type === 'group' ? 'alle in der Runde und ihre Agenten' : 'dich und deine Agenten';
-  return `Fertige Aufträge und Artefakte daraus bleiben für ${finders} auffindbar, bis du sie unter „Gedächtnis“ entfernst. Geschickte und erstellte Dateien bleiben unter „Dateien“, bis du sie dort löschst.`;
+  const isRound = type === 'group';
+  const finders = isRound ? 'alle in der Runde und ihre Agenten' : 'dich und deine Agenten';
+  // Cancelled tasks also stay in the lists of everybody who is in the round when it is deleted.
+  const cancelled = isRound
+    ? ' Auch abgebrochene Aufträge sehen alle weiter. Soll das jemand nicht, nimm ihn vorher aus der Runde.'
+    : '';
+  return `Fertige Aufträge und Artefakte daraus bleiben für ${finders} auffindbar, bis du sie unter „Gedächtnis“ entfernst.${cancelled} Geschickte und erstellte Dateien bleiben unter „Dateien“, bis du sie dort löschst.`;
 }
 
 /** The sentence about colleagues that work for the chat's agent. Empty if there are none. */

@@ -120,21 +120,15 @@ function assertFits(question: string, options: readonly string[]): void {
 }
 
 /**
- * Questions of several tasks often read alike, such as "Welches Zimmer?", and people would mix up the answers. If other
- * cards of the agent wait in the chat, the question begins with the title of its task, and so do the others.
+ * Questions of several tasks often read alike, such as "Welches Zimmer?", and people would mix up the answers, also on a
+ * phone's lock screen. If the agent does more than this task, the question begins with the task's title.
  */
 function distinctQuestion(engine: TasksEngine, { taskId, agentId }: RunContext, question: string): string {
   const { store } = engine;
   const { title, chatId } = mustTask(engine, taskId);
-  const isOther = (card: Message) =>
-    card.chatId === chatId && card.agentId === agentId && card.taskId !== taskId;
-  const others = [...store.openCards(null, 'question'), ...store.openCards(null, 'approval')].filter(isOther);
-  for (const { id, card, taskId: other } of others) {
-    const about = other && store.task(other)?.title;
-    if (card?.type !== 'question' || !about || card.question.startsWith(`${about} · `)) continue;
-    changeCard(engine, id, { ...card, question: `${about} · ${card.question}` });
-  }
-  return others.length > 0 ? `${title} · ${question}` : question;
+  const isHere = (card: Message) => card.chatId === chatId && card.agentId === agentId;
+  const hasMore = store.unfinishedTasks(agentId).length > 1 || store.openCards(null, 'approval').some(isHere);
+  return hasMore ? `${title} · ${question}` : question;
 }
 
 /** The open card with the same question, unless another call is waiting for it. */

@@ -4,6 +4,7 @@ import { OWNER_ID } from '@norv/shared/team/people';
 import { describe, expect, it, vi } from 'vitest';
 import { testTask } from '#db/store/testing.ts';
 import type { Engine } from '#engine/index.ts';
+import { approval } from '#services/devices/push/testing.ts';
 import { answerQuestion } from '../cards/decide.ts';
 import { PAUSE } from '../cards/texts.ts';
 import { MAIL, SEND } from '../check/testing.ts';
@@ -181,37 +182,24 @@ describe('ask_question', () => {
     },
   );
 
-  it('names the tasks on the cards as soon as two of them ask', async () => {
-    const { engine, begin } = await taskBench();
-    const ask = async (title: string) => {
-      const { run, taskId } = await begin(title);
+  it('names its task if the agent has another one, or an approval of the chat waits', async () => {
+    const { engine, agent, chatId, begin } = await taskBench();
+    const ask = async ({ run, taskId }: Awaited<ReturnType<typeof begin>>) => {
       const answer = run.call('ask_question', { question: 'Welches Zimmer?' });
-      return { taskId, answer, messageId: (await openCard(engine, taskId)).id };
+      const { id, card } = await openCard(engine, taskId);
+      answerQuestion(engine, id, '12');
+      await answer;
+      return card;
     };
-    const asked = [await ask('Heim Petersen'), await ask('Heim Petermann')];
-    const questions = asked.map(({ taskId }) => engine.store.openCardsForTask(taskId)[0]?.card);
-    expect(questions).toMatchObject([
-      { question: 'Heim Petersen · Welches Zimmer?' },
-      { question: 'Heim Petermann · Welches Zimmer?' },
-    ]);
-    for (const [nr, { messageId }] of asked.entries()) answerQuestion(engine, messageId, `${nr}`);
-    expect(await Promise.all(asked.map(({ answer }) => answer))).toEqual([
-      'Der Nutzer antwortet: 0',
-      'Der Nutzer antwortet: 1',
-    ]);
-  });
-
-  it('names its task beside the approval card of another task', async () => {
-    const { engine, agent, begin } = await taskBench({ agent: { level: 'L1' } });
-    engine.store.updateAgent(agent.id, { connectors: ['Mail'] });
-    const other = await begin('Kaution Peters');
-    void other.run.call('request_approval', { tool_name: SEND, input: MAIL });
-    await openCard(engine, other.taskId);
-    const { run, taskId } = await begin('Kaution Petermann');
-    void run.call('ask_question', { question: 'Wie viel?' });
-    expect((await openCard(engine, taskId)).card).toMatchObject({
-      question: 'Kaution Petermann · Wie viel?',
-    });
+    const petersen = await begin('Heim Petersen');
+    expect(await ask(petersen)).toMatchObject({ question: 'Welches Zimmer?' });
+    const card = approval('Kaution Peters');
+    const { id } = engine.store.addMessage({ chatId, author: 'agent', agentId: agent.id, card });
+    expect(await ask(petersen)).toMatchObject({ question: 'Heim Petersen · Welches Zimmer?' });
+    engine.store.updateMessage(id, { card: approval('Kaution Peters', { status: 'rejected' }) });
+    const petermann = await begin('Heim Petermann');
+    expect(await ask(petersen)).toMatchObject({ question: 'Heim Petersen · Welches Zimmer?' });
+    expect(await ask(petermann)).toMatchObject({ question: 'Heim Petermann · Welches Zimmer?' });
   });
 
   it('ends when the task is paused, leaves its card open, and allows no further tool call', async () => {

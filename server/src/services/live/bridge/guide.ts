@@ -62,6 +62,7 @@ export const LIVE_GUIDE = [
 
   'Knöpfe, nach denen du arbeiten sollst (etwa „Neu analysieren“), sind Aktionen im schema mit einer instruction. Die ' +
     'Seite löst sie mit await norv.action("neu_analysieren", args) aus; args ist beliebiges JSON oder fehlt. ' +
+    'Kommt ein Satz zurück, dann muss der Nutzer sie erst bestätigen: Zeig ihn an und vermerk noch nichts als getan. ' +
     'norv.instruct(text) legt dem Nutzer eine Anweisung an dich zur Bestätigung vor. norv.activity((activity, working) ' +
     '=> …) meldet, wer gerade was am Artefakt tut, und norv.activities ist die Liste davon.',
 

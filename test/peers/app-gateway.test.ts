@@ -148,7 +148,8 @@ test('a picture in a URL field always needs a card, and is sent only with the ap
     });
 
   const swapped = pack();
-  const file = { name: 'Datei → data', value: 'bild.png (image/png, 70 B) aus dem Auftragsordner' };
+  const value = expect.stringMatching(/^bild\.png \(image\/png, 70 B, vom .+\) aus dem Auftragsordner$/);
+  const file = { name: 'Datei → data', value };
   expect((await ben.openCard()).card).toMatchObject({ preview: { fields: [file, {}, {}] } });
   writeFileSync(join(folder, 'bild.png'), Buffer.concat([PNG, PNG]));
   await ben.approve();

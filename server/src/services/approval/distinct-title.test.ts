@@ -8,6 +8,7 @@ import { testAgent, testRound, testTask } from '#db/store/testing.ts';
 import { workingChat } from '#services/chat-tools/testing.ts';
 import { ANNOUNCE_TOOL } from '#services/tasks/browser-answers.ts';
 import { distinctTitle } from './distinct-title.ts';
+import { approvalFilesKey } from './policy/planned-files.ts';
 
 /** A chat in which the agent makes these calls at once. Approved ones end with `outcome`. */
 async function waitingFor(tool: string, inputs: object[], outcome: ActionOutcome = 'done') {
@@ -110,6 +111,20 @@ test.each<[string, object[], string[]]>([
   [ANNOUNCE_TOOL, [order, order], ['Bestellung absenden', 'noch einmal · Bestellung absenden']],
 ])('open cards of %s with %j can be told apart', async (tool, inputs, titles) => {
   expect((await waitingFor(tool, inputs)).titles()).toEqual(titles);
+});
+
+test.each([
+  ['the same file', 'ab', 'noch einmal'],
+  ['a corrected file of the same name', 'cd', 'mit anderem Inhalt'],
+])('a second mail with %s says so', async (_, sha256, mark) => {
+  const { engine, open } = await waitingFor('send_mail', [{ to: 'a@x.de', attachment_url: 'liste.pdf' }]);
+  const { store } = engine;
+  const { id, card } = open()[0]!;
+  const place = { field: 'attachment_url', value: 'liste.pdf', path: '/liste.pdf' };
+  const file = { ...place, name: 'liste.pdf', mime: 'application/pdf', size: 2, sha256: 'ab' };
+  store.writeSetting(approvalFilesKey(card.approvalId), JSON.stringify([file]));
+  const call = { ...card, stored: card.input, messageId: undefined, files: [{ ...file, sha256 }] };
+  expect(distinctTitle(engine, store.message(id)?.chatId ?? '', call)).toBe(`${mark} · ${card.title}`);
 });
 
 test('a first card whose call comes again does not say that it would run once more', async () => {

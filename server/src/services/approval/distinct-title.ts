@@ -10,12 +10,14 @@ import { changeCard } from '#services/announce.ts';
 import { ANNOUNCE_TOOL } from '#services/tasks/browser-answers.ts';
 import { differingArgument, hasSameArguments } from './policy/call-title.ts';
 import { fieldsOf } from './policy/text.ts';
+import { type AskedCall, hasSameFiles } from './same-call.ts';
 
 type ApprovalMessage = Message & { card: CardOf<'approval'> };
 
 export type NewCard = Pick<CardOf<'approval'>, 'tool' | 'title' | 'preview'> & {
   /** The arguments as the store keeps them, without secrets. */
   stored: unknown;
+  files?: AskedCall['files'];
   /** The message of the open card that the call takes over. */
   messageId: string | undefined;
 };
@@ -27,7 +29,7 @@ interface PaymentCall {
 }
 
 const AGAIN = 'noch einmal';
-/** The mark of a call that differs only in a text for which no title has room, such as that of a mail or an order. */
+/** The mark of a call that differs only in what no title has room for: the text of a mail or an order, or a file. */
 const OTHER_CONTENT = 'mit anderem Inhalt';
 /** How far back an equal payment is named. Rents and salaries are paid again after a month, which is no mistake. */
 const PAYMENT_DAYS = 25;
@@ -40,7 +42,7 @@ const PAYMENT_DAYS = 25;
  * round or was approved a short time ago. Call in the transaction that stores the card.
  */
 export function distinctTitle(
-  engine: Pick<Engine, 'store' | 'emit' | 'now'>,
+  engine: Pick<Engine, 'store' | 'emit' | 'now' | 'tasks'>,
   chatId: string,
   call: NewCard,
 ): string {
@@ -62,7 +64,10 @@ export function distinctTitle(
     const others = differingArgument(card.input, stored);
     if (others && card.title === title) changeCard(engine, id, { ...card, title: `${others} · ${title}` });
     if (difference || others || isLater) continue;
-    repetition = hasSameArguments(stored, card.input) ? AGAIN : repetition || OTHER_CONTENT;
+    // A corrected file often has the name of the one before it.
+    const isSame =
+      hasSameArguments(stored, card.input) && hasSameFiles(engine, { id: card.approvalId }, call);
+    repetition = isSame ? AGAIN : repetition || OTHER_CONTENT;
   }
   const paid = earlierPayment(engine, chatId, call);
   if (paid) {

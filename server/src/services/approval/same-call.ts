@@ -154,8 +154,12 @@ export function namesAccount(
   return app?.account === undefined ? account === null || title.includes(account) : app.account === account;
 }
 
-/** Whether the files that the approval covers still have the same contents. */
-function hasSameFiles({ tasks }: ApprovalsEngine, { id }: ApprovalRow, { files = [] }: AskedCall): boolean {
+/** Whether the files that the approval covers have the same contents as those of the call. */
+export function hasSameFiles(
+  { tasks }: Pick<Engine, 'tasks'>,
+  { id }: Pick<ApprovalRow, 'id'>,
+  { files = [] }: Partial<Pick<AskedCall, 'files'>>,
+): boolean {
   if (files.length === 0) return true;
   const bound = tasks.approvalFiles(id) ?? [];
   return files.every(({ field, value, sha256 }) => {

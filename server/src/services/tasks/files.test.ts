@@ -140,7 +140,10 @@ it('reads the file that a URL field names, and leaves no descriptor open', () =>
 
   const sha256 = createHash('sha256').update('Inhalt').digest('hex');
   expect(engine.tasks.urlFile(run, ' outputs/bild.png ')).toEqual({
-    file: { path: join(runDir, 'outputs/bild.png'), name: 'bild.png', mime: 'image/png', size: 6, sha256 },
+    file: {
+      ...{ path: join(runDir, 'outputs/bild.png'), name: 'bild.png', mime: 'image/png', size: 6, sha256 },
+      modified: expect.any(String),
+    },
     data: Buffer.from('Inhalt'),
   });
   const refused = 'Als Datei geht nur';

@@ -201,7 +201,7 @@ export function urlFile(
   const fd = openFileInside(path, dirname(path), anchor);
   if (fd === null) return refusal;
   try {
-    const { nlink, size } = fstatSync(fd);
+    const { nlink, size, mtime } = fstatSync(fd);
     // A hard link may be another name of a file outside the run folder.
     if (nlink > 1) return refusal;
     if (size > DATA_URL_MAX) {
@@ -211,7 +211,8 @@ export function urlFile(
     }
     const data = readAll(fd, size);
     const sha256 = sha256Hex(data);
-    return { file: { path, name: basename(path), mime, size: data.length, sha256 }, data };
+    const modified = mtime.toISOString();
+    return { file: { path, name: basename(path), mime, size: data.length, sha256, modified }, data };
   } catch {
     return refusal;
   } finally {

@@ -1,6 +1,7 @@
 import { sizeText } from '@norv/shared/format';
 import type { FieldsPreview, Preview } from '@norv/shared/records/approval';
 import type { Timestamp } from '@norv/shared/records/timestamp';
+import { dayTimeText } from '#base/time/berlin-time.ts';
 
 /** A file whose path the agent has given instead of a URL in the input of an app's tool. */
 export interface UrlFile {
@@ -12,6 +13,8 @@ export interface UrlFile {
   size: number;
   /** The hash of the content, as lower-case hexadecimal digits. */
   sha256: string;
+  /** The last change. Approvals of earlier releases lack it. */
+  modified?: Timestamp;
 }
 
 /** A file that an app call would send, as shown on the card. */
@@ -20,17 +23,19 @@ export interface PlannedFile extends UrlFile {
   field: string;
   /** The value of that field. */
   value: string;
-  /** Only for attachments of mails: the folder from which the file may be read, and its last change. */
+  /** Only for attachments of mails: the folder from which the file may be read. */
   anchor?: string;
-  modified?: Timestamp;
 }
 
-/** The lines of a card that list the files. */
+/** The lines of a card that list the files. Versions of one name differ by their last change. */
 export function fileLines(files: readonly PlannedFile[]): FieldsPreview['fields'] {
-  return files.map(({ field, name, mime, size }) => ({
-    name: `Datei → ${field}`,
-    value: `${name} (${mime}, ${sizeText(size)}) aus dem Auftragsordner`,
-  }));
+  return files.map(({ field, name, mime, size, modified }) => {
+    const time = modified ? `, vom ${dayTimeText(new Date(modified))}` : '';
+    return {
+      name: `Datei → ${field}`,
+      value: `${name} (${mime}, ${sizeText(size)}${time}) aus dem Auftragsordner`,
+    };
+  });
 }
 
 /** The input field of the built-in mail tools. */

@@ -4,7 +4,7 @@ import { counted } from '@norv/shared/text';
 import { useVirtualizer } from '@tanstack/react-virtual';
 import { memo, type ReactNode, useCallback, useMemo, useRef } from 'react';
 import { api } from '../../client/api/index.ts';
-import { formatBytes, formatShortDate } from '../../client/format.ts';
+import { formatBytes, formatShortDate, formatShortDateTime } from '../../client/format.ts';
 import { routeHash } from '../../client/router.ts';
 import { IconButton } from '../../ui/controls/button.tsx';
 import { Checkbox } from '../../ui/controls/checkbox.tsx';
@@ -164,8 +164,8 @@ const FileRow = memo(function FileRow({ entry, hasTwin, isSelected, onChoose, on
               {hasTwin && (
                 <>
                   {ownHint && ' · '}
-                  {/* The column with the date is hidden on phones. */}
-                  {changed && <span className="md:hidden">{formatShortDate(changed)} · </span>}
+                  {/* Versions of one file often come on the same day. */}
+                  {changed && `${formatShortDateTime(changed)} · `}
                   <span className="font-mono">{name}</span>
                 </>
               )}

@@ -86,7 +86,9 @@ test('two tasks with the same title can be told apart on a phone', async () => {
   const folder = encodeURIComponent(`work/${ben.agent.id}/tasks`);
   const page = await openPage(`${daemon.url}/#/files/${folder}`, { viewport: SIZES.phone });
   for (const { id } of await tasks()) {
-    await page.getByRole('link', { name: new RegExp(`^Preise ?Auftrag · .+, \\d\\d:\\d\\d · ${id}$`) }).waitFor();
+    await page
+      .getByRole('link', { name: new RegExp(`^Preise ?Auftrag · .+, \\d\\d:\\d\\d · ${id}$`) })
+      .waitFor();
   }
 });
 

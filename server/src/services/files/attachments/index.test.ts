@@ -403,6 +403,17 @@ it('a task gets the newest version of a file that the person has downloaded agai
   await write('human', 'Angebot (2).txt', 'noch einmal berichtigt');
   for (let nr = 0; nr < 6; nr += 1) store.addMessage({ chatId: chat.id, author: 'human', text: 'Danke' });
   expect(copies('tsk_5', 'Prüf Angebot.txt').at(-1)).toBe('noch einmal berichtigt');
+  // Two contracts that the browser has named alike are no versions of one file.
+  for (const author of ['human', 'agent'] as const) {
+    for (const name of ['Vertrag.txt', 'Vertrag (1).txt']) await write(author, name, `${author}: ${name}`);
+  }
+  const contracts = [
+    'human: Vertrag.txt',
+    'human: Vertrag (1).txt',
+    'agent: Vertrag.txt',
+    'agent: Vertrag (1).txt',
+  ];
+  expect(copies('tsk_6')).toEqual(expect.arrayContaining(contracts));
 });
 
 it("a MIME type that equals an object's built-in property adds no extension to the name", async () => {

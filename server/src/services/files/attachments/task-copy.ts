@@ -51,14 +51,16 @@ function filesOfAgents(
   sent: readonly Attachment[],
   brief: string,
 ): Attachment[] {
-  const newest = new Map(sent.map((file) => [withoutCopyNumber(file.name), file]));
+  const newest = new Map(sent.map((file) => [file.name, file]));
+  // Two different files may be called "Vertrag.docx" and "Vertrag (1).docx", and the agent may have changed both.
+  const earlierOf = ({ name }: Attachment) =>
+    newest.get(name) ?? sent.find((file) => withoutCopyNumber(file.name) === withoutCopyNumber(name));
   const principal = store.principalOf(chatId);
   const isNamed = (name: string) => brief.includes(name) && !store.chat(chatId)?.projectId;
   for (const file of store.filesMadeFor(chatId, NAMED_FILES_MAX)) {
-    const name = withoutCopyNumber(file.name);
-    const earlier = newest.get(name);
+    const earlier = earlierOf(file);
     const isMeant = earlier ? earlier.created < file.created : isNamed(file.name);
-    if (isMeant && store.inContext(file.chatId, principal)) newest.set(name, file);
+    if (isMeant && store.inContext(file.chatId, principal)) newest.set(file.name, file);
   }
   return [...newest.values()].filter(({ id }) => !sent.some((file) => file.id === id));
 }

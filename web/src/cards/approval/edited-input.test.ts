@@ -273,6 +273,8 @@ test.each<[input: ActionInput, typed: Record<string, string>, unchanged: string]
     { einheit: 'Sack' },
     'Menge 600, Preis 1.080',
   ],
+  [{ artikel: 'Birke', menge: 10, notiz: 'Bitte 10 Kisten an Steg 4' }, { menge: '12' }, 'notiz 10'],
+  [{ menge: 1200, notiz: 'Bitte 1.200 Kisten' }, { notiz: 'Bitte 1.500 Kisten' }, 'Menge 1200'],
   // Words change no number, and one number alone needs no second look.
   [{ payee: 'Huth', amount: 950 }, { payee: 'Krause' }, ''],
   [{ payee: 'Huth', amount: 950, customer_id: 4711 }, { amount: '900' }, ''],

@@ -172,8 +172,10 @@ export function unchangedBeside(original: ActionInput, input: ActionInput, previ
   if (preview.kind !== 'fields') return '';
   // The same units for both, because the currency beside a number could also be that of one that was added.
   const unit = (name: string) => unitOf(preview, original, name);
-  const quantities = quantitiesIn(withoutCommonRows(original, input), unit);
-  const changed = quantitiesIn(withoutCommonRows(input, original), unit);
+  const numbers = [original, input].flatMap(Object.values).filter((value) => typeof value === 'number');
+  const counts = new Set(numbers.flatMap((number) => [String(number), number.toLocaleString('de-DE')]));
+  const quantities = quantitiesIn(withoutCommonRows(original, input), unit, counts);
+  const changed = quantitiesIn(withoutCommonRows(input, original), unit, counts);
   const unchanged = quantities.filter((quantity) => {
     const at = changed.indexOf(quantity);
     return at >= 0 && changed.splice(at, 1);
@@ -232,9 +234,16 @@ const QUANTITY_IN_TEXT = new RegExp(`${IN_TEXT.source}|\\d+(?:\\.\\d{3})*`, 'gu'
 
 /**
  * The numbers, days and times with the labels of their fields, also those in words such as "3 Nächte" and in longer
- * texts. Totals come first.
+ * texts. Of the plain numbers in longer texts, only `counts` are named, such as the quantity in a note to the supplier.
+ * Totals come first.
  */
-function quantitiesIn(input: ActionInput, unitOf: QuoteOptions['unitOf']): string[] {
+function quantitiesIn(
+  input: ActionInput,
+  unitOf: QuoteOptions['unitOf'],
+  counts: ReadonlySet<string>,
+): string[] {
+  const inText = (text: string) =>
+    (text.match(QUANTITY_IN_TEXT) ?? []).filter((found) => counts.has(found) || found.match(IN_TEXT));
   const values = Object.entries(input).map(([name, value]) => [name, withoutJsonText(value)]);
   const depth = ({ name }: Quote) => name.split(' ').length;
   return quotesOf(Object.fromEntries(values), { lists: 'whole', isAnyLength: true, unitOf })
@@ -242,7 +251,7 @@ function quantitiesIn(input: ActionInput, unitOf: QuoteOptions['unitOf']): strin
     .sort((one, other) => depth(one) - depth(other))
     .flatMap(({ kind, label, value }) => {
       const isQuantity = kind === 'day' || kind === 'time' || /^\P{L}*\d.{0,60}$/u.test(value);
-      return (isQuantity ? [value] : (value.match(IN_TEXT) ?? [])).map((found) => `${label} ${found}`);
+      return (isQuantity ? [value] : inText(value)).map((found) => `${label} ${found}`);
     });
 }
 

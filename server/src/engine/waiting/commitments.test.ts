@@ -177,6 +177,14 @@ it.each<[string, RunEvent[], string, string | null, string?]>([
   expect(noticed).toEqual([said ?? `Zusage nicht eingelöst: „an den Zahnarzt erinnern“ — ${hint}`]);
 });
 
+it('the card of a kept promise does not call it done while the work that it began goes on', async () => {
+  const { engine, agent, chat, tick, now } = await reminding();
+  testTask(engine.store, agent.id, chat.id, { status: 'waiting' });
+  await tick();
+  const hint = 'Hat sich gemeldet. Was noch offen ist, steht im Chat.';
+  expect(engine.store.message(now()?.messageId ?? '')?.card).toMatchObject({ status: 'fulfilled', hint });
+});
+
 it('a wake-up that a restart interrupted is repeated only if the agent had not begun', async () => {
   const { runtime, run } = heldRuntime();
   const { engine, now, noticed, clock } = await reminding(Object.assign(runtime, { runs: [] }));

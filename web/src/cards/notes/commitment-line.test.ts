@@ -22,12 +22,6 @@ it.each([
   expect(commitmentLine(card, { title: 'Zahlen', status }, 'der Auftrag')).toBe(line);
 });
 
-it('the card of a kept promise does not call the work done, which may still wait for an approval', () => {
-  expect(
-    commitmentLine({ ...card, status: 'fulfilled', hint: undefined }, undefined, 'der Auftrag'),
-  ).toBeNull();
-});
-
 it.each([
   ['Europe/Athens', ' (deine Ortszeit)'],
   ['Europe/Vienna', ''],

@@ -13,7 +13,7 @@ export function commitmentLine(
   task: Pick<Task, 'title' | 'status'> | undefined,
   anyTask: string,
 ): string | null {
-  if (status !== 'open') return hint || null;
+  if (status !== 'open') return hint || (status === 'fulfilled' ? 'Erledigt.' : null);
   // A person may have resumed the stuck task since the agent could not start. The promise then waits for its end again.
   const isWorking = trigger === 'task' && task && isUnfinished(task) && task.status !== 'blocked';
   if (hint && !isWorking) return `Wartet: ${hint}`;

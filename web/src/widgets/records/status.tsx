@@ -58,12 +58,9 @@ export const MISSION_STEP_STATUS: Record<MissionStepStatus, StatusInfo> = {
   dropped: { label: 'ersetzt', tone: 'neutral' },
 };
 
-/**
- * Open commitments have no badge. An agent that has come back may still wait for an approval, so its badge doesn't say
- * that the promised work is done.
- */
+/** Open commitments have no badge. */
 export const COMMITMENT_STATUS_INFO: Record<Exclude<CommitmentStatus, 'open'>, StatusInfo> = {
-  fulfilled: { label: 'hat sich gemeldet', tone: 'done' },
+  fulfilled: { label: 'eingelöst', tone: 'done' },
   cancelled: { label: 'abgesagt', tone: 'neutral' },
   expired: { label: 'verfallen', tone: 'blocked' },
 };

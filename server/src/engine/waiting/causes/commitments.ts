@@ -46,9 +46,10 @@ export const commitment: CauseActions = {
         } else if (kind === 'ok' || kind === 'silent') {
           // If the task is stuck, the promise stays open for the result. After a cancelled task there won't be one.
           const isOff = store.task(promise?.taskId ?? '')?.status === 'cancelled';
+          const rest = promise && !isOff ? restOf(store, promise) : undefined;
           card = reason.isTaskStuck
             ? markTold(store, ref)
-            : settleCommitment(store, ref, isOff ? 'cancelled' : 'fulfilled').card;
+            : settleCommitment(store, ref, isOff ? 'cancelled' : 'fulfilled', rest).card;
         } else if (kind === 'none') card = setHint(store, ref, null);
         if (card) store.afterCommit(() => engine.emit({ type: 'message.updated', message: card }));
         start.onEnd(outcome);
@@ -82,6 +83,17 @@ export const commitment: CauseActions = {
     return commitment && `Zusage nicht eingelöst: ${quotedPromise(commitment)} — ${hint}`;
   },
 };
+
+/**
+ * Says on the card of a kept promise that the agent's work in the chat goes on or waits for an approval. Without it, the
+ * card calls the promise done.
+ */
+function restOf(store: Store, { agentId, chatId }: Commitment): string | undefined {
+  const isHere = (one: { agentId: string | null; chatId: string | null }) =>
+    one.agentId === agentId && one.chatId === chatId;
+  const isOpen = store.unfinishedTaskHeads().some(isHere) || store.openCards(null, 'approval').some(isHere);
+  return isOpen ? 'Hat sich gemeldet. Was noch offen ist, steht im Chat.' : undefined;
+}
 
 /**
  * Whether people may still count on a reminder for which the agent sees no need any more. It may have taken their words

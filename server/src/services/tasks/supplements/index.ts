@@ -4,7 +4,7 @@
  *
  * If the task waits on cards, the words replace the cards. Otherwise they are stored as a supplement (`list.ts`) until
  * a run receives them: with a tool's result, with the refusal of its next action, or in its prompt. A blocked task, whose
- * last words may have been a question, starts again with them.
+ * last words may have been a question, starts again with them. A paused one gets them when the person resumes it.
  *
  * The words are passed on unchanged and at most once, only if they are from the task's requester, and never start a
  * second task. All functions are synchronous, so the task cannot change between the checks and the write.
@@ -148,9 +148,6 @@ function replaceCards(
 function addWords(engine: TasksEngine, task: AssignedTask, words: Forwarded): string {
   const title = titleOf(task);
   const what = nounFor(words);
-  if (task.status === 'paused') {
-    return `Fehler: ${title} ist angehalten — weiter geht es im Auftrag mit „Fortsetzen“ (oder einer Nachricht dort). Sag das dem Nutzer kurz.`;
-  }
   const state = supplementState(engine, task);
   if (!state) {
     return `Fehler: ${title} wartet gerade nicht auf den Nutzer — nichts weiterzugeben. Antworte dem Nutzer normal.`;
@@ -173,7 +170,9 @@ function addWords(engine: TasksEngine, task: AssignedTask, words: Forwarded): st
     if (state === 'blocked') engine.tasks.start(task.id, GO_ON_WITH_WORDS);
   });
   const now = task.step ? ` (gerade: ${inertLine(task.step)})` : '';
-  const when = state === 'later' ? `, sobald er weiterläuft${now}` : ' und arbeitet damit weiter';
+  const paused = ' (angehalten — weiter geht es dort mit „Fortsetzen“, sag das dem Nutzer)';
+  const later = `, sobald er weiterläuft${task.status === 'paused' ? paused : now}`;
+  const when = state === 'later' ? later : ' und arbeitet damit weiter';
   return `Weitergegeben: ${title} bekommt die Worte des Nutzers als Ergänzung${when} — kein neuer Auftrag. ${ANSWER_BRIEFLY}`;
 }
 
@@ -183,7 +182,7 @@ function addWords(engine: TasksEngine, task: AssignedTask, words: Forwarded): st
  */
 function supplementState(engine: Pick<Engine, 'tasks'>, task: Task): 'live' | 'later' | 'blocked' | null {
   const { status } = task;
-  if (isOver(engine, task) || status === 'paused') return null;
+  if (isOver(engine, task)) return null;
   if (engine.tasks.liveRun(task.id)) return 'live';
   // The status of a run that is still preparing is the one before it.
   if (status === 'blocked') return engine.tasks.running(task.id) ? 'later' : 'blocked';

@@ -154,6 +154,24 @@ test('an answer in the chat continues the task that ended with a question, once'
   expect([harnesses.length, store.task(id)?.status]).toEqual([2, 'done']);
 });
 
+test('what a person adds in the chat to a paused task waits until they resume it', async () => {
+  const { engine, store, agent, chat, create, harness } = taskScene();
+  const { tasks } = engine;
+  const id = create();
+  await harness(0);
+  tasks.pause(id);
+  await tasks.idle();
+  const messageId = putMessage(store, chat.id, { text: 'Mit Standnummer', created: LATER });
+  expect(tasks.takesSupplement(id)).toBe(true);
+  expect(tasks.continueFromChat(id, { agentId: agent.id, chatId: chat.id, messageId })).toMatch(
+    /^Weitergegeben: .*, sobald er weiterläuft \(angehalten — .*„Fortsetzen“/,
+  );
+  expect([store.task(id)?.status, tasksWithPendingRun(store)]).toEqual(['paused', []]);
+  tasks.resume(id);
+  const { input } = await harness(1);
+  expect(input.prompt).toMatch(/Der Nutzer ergänzt den Auftrag[\s\S]*\n\nMit Standnummer$/);
+});
+
 test('words replace only cards that are older than the words', () => {
   const { store, task, pass, ask, queued } = talking();
   const [older, newer] = [ask('2998-01-01T00:00:00.000Z'), ask('2999-06-01T00:00:00.000Z')];
@@ -189,7 +207,6 @@ test.each<[string, (test: Talking) => string]>([
       return t.pass();
     },
   ],
-  ['ist angehalten', (t) => t.tasks.setStatus(t.task.id, 'paused') && t.pass()],
   [
     'wartet gerade nicht auf den Nutzer',
     (t) => {

@@ -287,6 +287,7 @@ test.each<[subject: string, body: string, edit: Record<string, string>, unchange
   ['Probe heute, 17 Uhr', 'Am 9. Mai um 17 Uhr', { body: 'Am 9. Mai um 18 Uhr' }, 'Betreff 17 Uhr'],
   ['2. Oktober', 'Ist der 2. Oktober frei?', { subject: '3. Oktober' }, 'Text 2. Oktober'],
   ['Besuch am Montag', 'Passt Montag?', { body: 'Passt Dienstag?' }, 'Betreff Montag'],
+  ['Für 2 Personen', 'Fahrt für 2 Personen', { body: 'Fahrt für 3 Personen' }, 'Betreff 2'],
   ['Probe am 9. Mai', 'Um 17 Uhr, für 480 €', { body: 'Um 18 Uhr, für 480 €' }, ''],
   ['Über 480 €', 'Für 480 €', { subject: 'Über 580 €', body: 'Für 580 €' }, ''],
   ['Miete 1.200 Franken', 'Für 1.200 Franken', { body: 'Für 1.100 Franken' }, 'Betreff 1.200 Franken'],

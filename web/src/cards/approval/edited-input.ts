@@ -167,8 +167,7 @@ export function unchangedBeside(original: ActionInput, input: ActionInput, previ
     const isText = (name: string) => ['subject', 'body'].includes(mailRole(name) ?? '');
     return replacedElsewhere(original, input, Object.keys(original).filter(isText));
   }
-  if (preview.kind === 'text')
-    return replacedElsewhere(original, input, Object.keys(original), QUANTITY_IN_TEXT);
+  if (preview.kind === 'text') return replacedElsewhere(original, input, Object.keys(original));
   if (preview.kind !== 'fields') return '';
   // The same units for both, because the currency beside a number could also be that of one that was added.
   const unit = (name: string) => unitOf(preview, original, name);
@@ -194,16 +193,12 @@ export function unchangedBeside(original: ActionInput, input: ActionInput, previ
 }
 
 /**
- * Names what a person has replaced in one of these texts but not in another, such as "Betreff 12. Mai" in a mail. Only
- * what matches `pattern` counts, because the rest of the texts does not depend on the change.
+ * Names the numbers, days and times that a person has replaced in one of these texts but not in another, such as
+ * "Betreff 12. Mai" in a mail. The rest of the texts does not depend on the change.
  */
-function replacedElsewhere(
-  original: ActionInput,
-  input: ActionInput,
-  names: readonly string[],
-  pattern = IN_TEXT,
-): string {
-  const foundIn = (version: ActionInput, name: string) => new Set(String(version[name]).match(pattern));
+function replacedElsewhere(original: ActionInput, input: ActionInput, names: readonly string[]): string {
+  const foundIn = (version: ActionInput, name: string) =>
+    new Set(String(version[name]).match(QUANTITY_IN_TEXT));
   const replaced = new Set<string>();
   for (const name of names) {
     const kept = foundIn(input, name);

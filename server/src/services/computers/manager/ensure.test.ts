@@ -1,4 +1,4 @@
-import { mkdirSync } from 'node:fs';
+import { existsSync, mkdirSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterEach, describe, expect, test, vi } from 'vitest';
 import { scratchFolder } from '../../../../../test/scratch-folder.ts';
@@ -50,6 +50,18 @@ describe('starting', () => {
       running: true,
       port: manager.runtime('ada').cdpPort,
     });
+  });
+
+  test('creates the folders of a stopped container that a restored backup lacks', async () => {
+    const { manager, docker, root } = await readyManager();
+    await manager.ensure('ada');
+    await docker.exec(['stop', 'norv-ada']);
+    const folder = join(root, 'work', 'ada');
+    rmSync(folder, { recursive: true });
+    const atStart: boolean[] = [];
+    docker.before(/^start/, () => atStart.push(existsSync(folder)));
+    await manager.ensure('ada');
+    expect(atStart).toEqual([true]);
   });
 
   test('reopens a closed browser in the same container, in the background if the run is lazy', async () => {

@@ -86,6 +86,7 @@ async function runContainer(start: Start): Promise<string | null> {
   const old = await inspectContainer(manager, key);
   if (old && (await keepsContainer(start, old))) {
     if (!old.running) {
+      await createMountSources(manager, key);
       await manager.docker(['start', name], SLOW_DOCKER_MS);
       manager.cfg.pagesClosed?.(key);
     }
@@ -117,14 +118,8 @@ async function keepsContainer({ manager, key, state }: Start, old: ContainerFact
 }
 
 async function createContainer({ manager, key, state, signal }: Start): Promise<void> {
-  const { cfg } = manager;
   signal.throwIfAborted();
-  // Create the mount sources, because Docker would create missing ones as root. The task creates the run folder of an
-  // outside computer.
-  const ownFolders = isOutsideKey(key) ? [] : [cfg.workDir?.(key), cfg.privateDir?.(key)];
-  for (const folder of [...ownFolders, cfg.projectsFolder]) {
-    if (folder) await mkdir(folder, { recursive: true, mode: FOLDER_MODE });
-  }
+  await createMountSources(manager, key);
   await migrateProfileVolume(manager, key);
   signal.throwIfAborted();
 
@@ -139,6 +134,18 @@ async function createContainer({ manager, key, state, signal }: Start): Promise<
     throw new MountSourceError(problem, isOutsideKey(key));
   }
   state.config = configHash(manager.image, args);
+}
+
+/**
+ * The mount sources are created here, because Docker would create missing ones as root, and Podman would not start. A
+ * restored backup lacks some of them, although their container is still there. The task creates the run folder of an
+ * outside computer.
+ */
+async function createMountSources({ cfg }: ComputerManager, key: string): Promise<void> {
+  const ownFolders = isOutsideKey(key) ? [] : [cfg.workDir?.(key), cfg.privateDir?.(key)];
+  for (const folder of [...ownFolders, cfg.projectsFolder]) {
+    if (folder) await mkdir(folder, { recursive: true, mode: FOLDER_MODE });
+  }
 }
 
 /** Waits for `work`, or rejects with the signal's reason. `work` itself is not cancelled. */

@@ -2,6 +2,9 @@ import type { Artifact } from '@norv/shared/records/artifact';
 import { type KeyboardEvent, useEffect, useRef, useState } from 'react';
 import { api } from '../../client/api/index.ts';
 import { useComposerDraft } from '../../client/draft.ts';
+import { isMultiPersonChat } from '../../client/rules/chats.ts';
+import { selectChat } from '../../client/selectors.ts';
+import { useAppStore } from '../../client/store.ts';
 import { useIsSending } from '../../client/wishes/index.ts';
 import { AgentAvatar } from '../../figures/agent-avatar.tsx';
 import { Button, IconButton } from '../../ui/controls/button.tsx';
@@ -17,7 +20,7 @@ import { parseInstructionMention } from './instruction-mention.ts';
 import type { TeamMember } from './team.ts';
 
 export interface LiveInstructionLineProps {
-  artifact: Pick<Artifact, 'id'>;
+  artifact: Pick<Artifact, 'id' | 'chatId'>;
   /** The agents that work on the page, including the maintainer. */
   members: readonly TeamMember[];
   maintainerId: string | undefined;
@@ -44,6 +47,9 @@ export function LiveInstructionLine(props: LiveInstructionLineProps) {
   const targetId = members.some(({ agentId }) => agentId === chosen) ? chosen : maintainerId;
   const target = members.find(({ agentId }) => agentId === targetId)?.agent;
   const targetName = target?.name ?? 'Agent';
+  // Instructions for the page of a round are messages in it, which its other people read.
+  const round = useAppStore((state) => selectChat(state, artifact.chatId));
+  const invitation = `${targetName}${round && isMultiPersonChat(round) ? ` in „${round.title}“` : ''} anweisen…`;
 
   useEffect(() => {
     if (focus === null || focus === undefined) return;
@@ -101,9 +107,7 @@ export function LiveInstructionLine(props: LiveInstructionLineProps) {
         <Tooltip text="Anweisungszeile aufklappen">
           <Button variant="ghost" className="w-full justify-start text-text-3" onClick={() => toggle(true)}>
             {target && <AgentAvatar agent={target} size="sm" status={false} />}
-            <span className="min-w-0 flex-1 truncate text-left">
-              {text.trim() || `${targetName} anweisen…`}
-            </span>
+            <span className="min-w-0 flex-1 truncate text-left">{text.trim() || invitation}</span>
             <ChevronUpIcon aria-hidden />
           </Button>
         </Tooltip>
@@ -123,7 +127,7 @@ export function LiveInstructionLine(props: LiveInstructionLineProps) {
         rows={1}
         maxRows={6}
         aria-label={`${targetName} anweisen`}
-        placeholder={`${targetName} anweisen… z. B. „Spalte Kosten ergänzen“`}
+        placeholder={`${invitation} z. B. „Spalte Kosten ergänzen“`}
         enterKeyHint="send"
         value={text}
         onChange={(event) => setText(event.target.value)}

@@ -1,3 +1,4 @@
+import { setTimeout } from 'node:timers/promises';
 import type { Agent } from '@norv/shared/records/agent';
 import type { Chat } from '@norv/shared/records/chat';
 import { CEO_ID, OWNER_ID } from '@norv/shared/team/people';
@@ -94,6 +95,24 @@ describe('a hand-off', () => {
     const copy = store.messages(ben.chat.id).at(-1);
     expect(copy?.text).toBe('Gib das Ben');
     expect(copy?.attachments?.map(({ name }) => name)).toEqual(['image.jpg', 'image.jpg']);
+  });
+
+  it("brings the agent's corrected version instead of the person's file, and what it has made besides", async () => {
+    const { engine, store, ada, ben } = colleagues();
+    const say = async (author: 'human' | 'agent', ...names: string[]) => {
+      const { id } = store.addMessage({ chatId: ada.chat.id, author, text: 'Hier' });
+      const files = await Promise.all(names.map((name) => upload(engine, ada.chat.id, name, author)));
+      engine.attachments.bind(files, id);
+      await setTimeout(5);
+      return id;
+    };
+    await say('agent', 'alt.pdf');
+    await say('human', 'Karte (1).pdf', 'Logo.png');
+    await say('agent', 'Karte.pdf', 'Liste.pdf');
+    await say('agent', 'Karte.pdf');
+    handOff(engine, ada, 'Ben', {}, 'Gib das Ben', [], { fromMessage: await say('human') });
+    const files = store.messages(ben.chat.id).at(-1)?.attachments ?? [];
+    expect(files.map(({ name }) => name)).toEqual(['Logo.png', 'Liste.pdf', 'Karte.pdf']);
   });
 
   it('says that the request was spoken in a call', async () => {

@@ -1,7 +1,7 @@
 import type { Message } from '@norv/shared/records/message';
 
 /** How long files also belong to the person's next message. */
-const FILES_MS = 30 * 60_000;
+export const FILES_MS = 30 * 60_000;
 
 /**
  * The messages whose files belong to `next`: those right before it, back to the last one without a file or to a long

@@ -55,14 +55,21 @@ function filesOfAgents(
   // Two different files may be called "Vertrag.docx" and "Vertrag (1).docx", and the agent may have changed both.
   const earlierOf = ({ name }: Attachment) =>
     newest.get(name) ?? sent.find((file) => withoutCopyNumber(file.name) === withoutCopyNumber(name));
-  const principal = store.principalOf(chatId);
   const isNamed = (name: string) => brief.includes(name) && !store.chat(chatId)?.projectId;
-  for (const file of store.filesMadeFor(chatId, NAMED_FILES_MAX)) {
+  for (const file of filesMadeFor(store, chatId)) {
     const earlier = earlierOf(file);
     const isMeant = earlier ? earlier.created < file.created : isNamed(file.name);
-    if (isMeant && store.inContext(file.chatId, principal)) newest.set(file.name, file);
+    if (isMeant) newest.set(file.name, file);
   }
   return [...newest.values()].filter(({ id }) => !sent.some((file) => file.id === id));
+}
+
+/** The files that agents have made in this chat or in tasks given from it, the newest first. */
+export function filesMadeFor(store: Engine['store'], chatId: string): Attachment[] {
+  const principal = store.principalOf(chatId);
+  return store
+    .filesMadeFor(chatId, NAMED_FILES_MAX)
+    .filter(({ chatId: place }) => store.inContext(place, principal));
 }
 
 /**

@@ -110,9 +110,16 @@ describe('a hand-off', () => {
     await say('human', 'Karte (1).pdf', 'Logo.png');
     await say('agent', 'Karte.pdf', 'Liste.pdf');
     await say('agent', 'Karte.pdf');
-    handOff(engine, ada, 'Ben', {}, 'Gib das Ben', [], { fromMessage: await say('human') });
-    const files = store.messages(ben.chat.id).at(-1)?.attachments ?? [];
-    expect(files.map(({ name }) => name)).toEqual(['Logo.png', 'Liste.pdf', 'Karte.pdf']);
+    const passedOn = async () => {
+      handOff(engine, ada, 'Ben', {}, 'Gib das Ben', [], { fromMessage: await say('human') });
+      return store
+        .messages(ben.chat.id)
+        .at(-1)
+        ?.attachments?.map(({ name }) => name);
+    };
+    expect(await passedOn()).toEqual(['Logo.png', 'Liste.pdf', 'Karte.pdf']);
+    // After another message of the person, such as "Danke", the next request is about something else.
+    expect(await passedOn()).toBeUndefined();
   });
 
   it('says that the request was spoken in a call', async () => {

@@ -8,8 +8,8 @@ import type { Engine } from '../index.ts';
 
 /**
  * The files to which a person's message refers: its own, or else those that the person sent right before it and what
- * agents have made since, which replaces the files of the same name. The copy of a request that was handed over has
- * brought them along. `messageId` may also be a later card that answers it.
+ * agents have made since the person's last message, which replaces the files of the same name. The copy of a request that
+ * was handed over has brought them along. `messageId` may also be a later card that answers it.
  */
 export function requestFiles(
   { store }: Pick<Engine, 'store'>,
@@ -22,11 +22,13 @@ export function requestFiles(
   const { attachments = [] } = message;
   if (attachments.length > 0 || isHandOffCopy({ store }, message.id)) return attachments;
   const sent = fileSeriesBefore(message, earlier).flatMap(({ attachments = [] }) => attachments);
-  const since = sent.at(-1)?.created ?? new Date(Date.parse(message.created) - FILES_MS).toISOString();
+  // An internal file from before the person's last message must not go out with what they ask for next.
+  const previous = earlier.at(-1)?.created ?? '';
+  const oldest = new Date(Date.parse(message.created) - FILES_MS).toISOString();
   const made = new Map<string, Attachment>();
   // The newest come first.
   for (const file of filesMadeFor(store, chatId)) {
-    const isSince = file.created > since && file.created < message.created;
+    const isSince = file.created > previous && file.created > oldest && file.created < message.created;
     if (isSince && !made.has(file.name)) made.set(file.name, file);
   }
   const isReplaced = ({ name }: Attachment) => {

@@ -58,7 +58,7 @@ export function distinctTitle(
     if (!isLater && asksForPayment(message, { input: stored, created: engine.now() })) repetition = AGAIN;
     // Only titles that are alike have to be told apart. Those in a round stay as they are, because others read them.
     const isElsewhere = place !== chatId && engine.store.sharedRound(place);
-    if (isElsewhere || !isTitled(card, title)) continue;
+    if (isElsewhere || !isTitled(card.title, title)) continue;
     const difference = differingArgument(stored, card.input);
     if (difference) own.add(difference);
     const others = differingArgument(card.input, stored);
@@ -147,7 +147,7 @@ export function indistinctCards(
   return cardsOfTool(engine, call).filter(
     ({ chatId: place, card }) =>
       place === chatId &&
-      isTitled(card, call.title) &&
+      isTitled(card.title, call.title) &&
       !differingArgument(call.stored, card.input) &&
       !differingArgument(card.input, call.stored),
   );
@@ -187,7 +187,7 @@ function isApproval(message: Message): message is ApprovalMessage {
   return message.card?.type === 'approval';
 }
 
-/** Whether a card has this title, also if an argument was put before it to tell it from others. */
-export function isTitled(card: CardOf<'approval'>, title: string): boolean {
-  return card.title === title || card.title.endsWith(` · ${title}`);
+/** Whether a card shows this title or question, also if something was put before it to tell the card from others. */
+export function isTitled(shown: string, title: string): boolean {
+  return shown === title || shown.endsWith(` · ${title}`);
 }

@@ -267,7 +267,7 @@ function describeChange(
   const shown = store.maskedValue(version, store.maskUser({ taskId, chatId: message.chatId }));
   const classification = classify(tool, shown, context);
   const files = approvalFiles(engine, approval.id) ?? [];
-  const hasOwnTitle = !isTitled(card, classify(tool, approval.input, context).title);
+  const hasOwnTitle = !isTitled(card.title, classify(tool, approval.input, context).title);
   return {
     title: hasOwnTitle ? changedTitle(card.title, approval.input, shown) : classification.title,
     preview: changedPreview(card.preview, classification.preview, files),

@@ -8,6 +8,7 @@ import { schema, text } from '#base/mcp/schema.ts';
 import type { McpToolDef } from '#base/mcp/tool.ts';
 import type { Engine } from '#engine/index.ts';
 import { changeCard } from '#services/announce.ts';
+import { isTitled } from '#services/approval/distinct-title.ts';
 import { APP_REQUESTS_SCHEMA, APP_REQUESTS_TOOL } from '#services/apps/requests/tool.ts';
 import { announceTaskNews } from '#services/ceo/task-news.ts';
 import { asText } from '#services/text.ts';
@@ -134,9 +135,7 @@ function distinctQuestion(engine: TasksEngine, { taskId, agentId }: RunContext, 
 /** The open card with the same question, unless another call is waiting for it. */
 function openQuestion({ store, tasks }: TasksEngine, taskId: string, question: string): string | null {
   const isAsked = ({ id, card }: Message) =>
-    card?.type === 'question' &&
-    (card.question === question || card.question.endsWith(` · ${question}`)) &&
-    !tasks.cards.isAwaited(id);
+    card?.type === 'question' && isTitled(card.question, question) && !tasks.cards.isAwaited(id);
   return store.openCardsForTask(taskId).find(isAsked)?.id ?? null;
 }
 

@@ -36,6 +36,12 @@ test.each([
   expect(evaluateCondition(value, { op, value: expected })).toBe(result);
 });
 
+test('the length of a list counts an order once that a shop has sent several times', () => {
+  const sent = [{ id: 17 }, { name: 'Ohne id' }, { name: 'Ohne id' }, { id: '17', status: 'bezahlt' }, 5, 5];
+  const holds = (value: number) => evaluateCondition(sent, { path: 'length', op: '==', value });
+  expect([holds(6), holds(5)]).toEqual([false, true]);
+});
+
 test.each<[LiveRuleWhen, string, string]>([
   [{ schedule: 'jeden Tag um 7' }, 'schedule', 'täglich 07:00'],
   [{ schedule: 'irgendwann' }, 'schedule', 'irgendwann'],

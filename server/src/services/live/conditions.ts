@@ -12,6 +12,7 @@ import type {
   LiveTriggerKind,
 } from '@norv/shared/records/live';
 import { parseSchedule, scheduleText } from '#base/time/schedule-language.ts';
+import { countEntries } from './datasets/lists.ts';
 import { jsonText } from './text.ts';
 
 /**
@@ -34,7 +35,7 @@ export function evaluateCondition(
   value: unknown,
   { path, op, value: expected }: Pick<LiveConditionWhen, 'path' | 'op' | 'value'>,
 ): boolean {
-  const found = pathValue(value, path);
+  const found = path === 'length' && Array.isArray(value) ? countEntries(value) : pathValue(value, path);
   switch (op) {
     case 'empty':
       return isEmpty(found);

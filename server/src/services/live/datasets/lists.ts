@@ -240,6 +240,10 @@ export function withoutCopied(entries: readonly unknown[], list: readonly unknow
   return entries.filter((original) => !copies.take(original));
 }
 
+/** Counts the entries as pages show them: once for each id, because shops send an order again when it changes. */
+export const countEntries = (list: readonly unknown[]): number =>
+  new Set(list.map((entry, place) => idOf(entry) ?? place)).size;
+
 /** Returns the id of an entry as text, because some models send numbers as text. Null if the entry has none. */
 function idOf(entry: unknown): string | null {
   const { id } = fields(entry);

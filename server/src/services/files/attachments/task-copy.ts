@@ -11,7 +11,7 @@ import { removeInside, statusOf } from '#base/safe-fs/index.ts';
 import type { Engine } from '#engine/index.ts';
 import { storedExtract } from './extract.ts';
 import { ATTACHMENTS_PER_MESSAGE } from './limits.ts';
-import { stemOf } from './names.ts';
+import { sameFile, stemOf } from './names.ts';
 import { storedFile } from './read.ts';
 import { fileSeriesBefore } from './series.ts';
 import { ATTACHMENTS, writeAttachment } from './write.ts';
@@ -52,12 +52,9 @@ function filesOfAgents(
   brief: string,
 ): Attachment[] {
   const newest = new Map(sent.map((file) => [file.name, file]));
-  // Two different files may be called "Vertrag.docx" and "Vertrag (1).docx", and the agent may have changed both.
-  const earlierOf = ({ name }: Attachment) =>
-    newest.get(name) ?? sent.find((file) => withoutCopyNumber(file.name) === withoutCopyNumber(name));
   const isNamed = (name: string) => brief.includes(name) && !store.chat(chatId)?.projectId;
   for (const file of filesMadeFor(store, chatId)) {
-    const earlier = earlierOf(file);
+    const earlier = newest.get(file.name) ?? sameFile(sent, file.name);
     const isMeant = earlier ? earlier.created < file.created : isNamed(file.name);
     if (isMeant) newest.set(file.name, file);
   }

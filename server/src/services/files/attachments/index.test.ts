@@ -416,6 +416,17 @@ it('a task gets the newest version of a file that the person has downloaded agai
   expect(copies('tsk_6')).toEqual(expect.arrayContaining(contracts));
 });
 
+it('a task whose brief names a file by its full path does not get a newer one of the same name', async () => {
+  const { engine, chat, attachments, store, work } = chatting();
+  for (const text of ['Köln', 'München']) {
+    const { id } = store.addMessage({ chatId: chat.id, author: 'agent', text });
+    attachments.bind([await upload(engine, chat.id, 'Plan A.txt', text)], id);
+  }
+  const copy = (brief: string) => attachments.inTask(chat.id, null, join(work, 'tsk_1'), null, brief);
+  expect(copy('Schick (/data/agt_1/tasks/tsk_1/outputs/Plan A.txt) nach Köln')).toBe('');
+  expect(copy('Schick outputs/Plan A.txt ab')).toContain('attachments/Plan A.txt');
+});
+
 it("a MIME type that equals an object's built-in property adds no extension to the name", async () => {
   const { engine, chat } = chatting();
   expect((await upload(engine, chat.id, 'notiz', 'x', { mime: 'constructor' })).name).toBe('notiz');

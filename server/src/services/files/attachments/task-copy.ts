@@ -52,7 +52,7 @@ function filesOfAgents(
   brief: string,
 ): Attachment[] {
   const newest = new Map(sent.map((file) => [file.name, file]));
-  const isNamed = (name: string) => brief.includes(name) && !store.chat(chatId)?.projectId;
+  const isNamed = (name: string) => namesAnyVersion(brief, name) && !store.chat(chatId)?.projectId;
   for (const file of filesMadeFor(store, chatId)) {
     const earlier = newest.get(file.name) ?? sameFile(sent, file.name);
     const isMeant = earlier ? earlier.created < file.created : isNamed(file.name);
@@ -60,6 +60,18 @@ function filesOfAgents(
   }
   return [...newest.values()].filter(({ id }) => !sent.some((file) => file.id === id));
 }
+
+/**
+ * Whether the text names a file other than by its full path. The path already leads to the right one of several files
+ * with that name, which may be for different customers.
+ */
+function namesAnyVersion(text: string, name: string): boolean {
+  const before = text.split(name).slice(0, -1);
+  return before.some((part) => !FULL_PATH.test(part.slice(-PATH_MAX).split(/\s/).at(-1) ?? ''));
+}
+
+const FULL_PATH = /(?:^|[^\p{L}\p{N}._~-])\/(?:.*\/)?$/u;
+const PATH_MAX = 500;
 
 /** The files that agents have made in this chat or in tasks given from it, the newest first. */
 export function filesMadeFor(store: Engine['store'], chatId: string): Attachment[] {

@@ -212,14 +212,21 @@ it('whoever deletes a round to take back their words takes back the answer and t
   ] as const) {
     const taskId = testTask(store, paula.id, round, { requestedBy, status: 'done' });
     const card = { type: 'approval', title, taskId, status: 'open' };
-    putMessage(store, round, { author: 'agent', agentId: paula.id, taskId, card, created });
+    const put = (card: object) =>
+      putMessage(store, round, { author: 'agent', agentId: paula.id, taskId, card, created });
+    put(card);
+    const ref = put({ ...card, title: `${title}, erlaubt`, status: 'approved' });
+    engine.waiting.add(
+      { cause: 'card', ref, agentId: paula.id, chatId: round, created },
+      { isNeeded: false },
+    );
   }
   const messageId = putMessage(store, round, { userId: ben, text: 'Was sagt der Notar?', created });
   engine.starting.set(round, { agentId: paula.id, messageId, begun: 0, stop: new AbortController() });
   deleteChat(engine, round, ben);
   const [from, at] = ['eine Nachricht von', '(Do., 01.01., 09:00)'];
   expect(told(anna)).toEqual([
-    `Die Runde „${store.chat(round)?.title}“ wurde gelöscht. Das kommt nicht mehr: die Freigabe „Zelt bezahlen“. Ungelesen war noch: ${from} Paula ${at}, „Das Zelt kostet 80 €.“, „Heute ist die Frist.“, ${from} Ben ${at}, ${from} Ben ${at}.`,
+    `Die Runde „${store.chat(round)?.title}“ wurde gelöscht. Das kommt nicht mehr: die Freigabe „Zelt bezahlen“, „Zelt bezahlen, erlaubt“. Ungelesen war noch: ${from} Paula ${at}, „Das Zelt kostet 80 €.“, „Heute ist die Frist.“, ${from} Ben ${at}, ${from} Ben ${at}.`,
   ]);
 });
 

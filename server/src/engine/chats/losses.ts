@@ -51,7 +51,7 @@ interface Unanswered {
   chatId: string;
   agentId: string | null;
   text: string;
-  /** Who wrote it. Null if they spoke. */
+  /** Who wrote it. Null for spoken words. */
   person: string | null;
 }
 
@@ -402,10 +402,10 @@ export function lossesByPerson(engine: LossEngine, ending: Ending): Map<string, 
     if (isNews) add(routine.chatId, `Routine ${routineText(routine, ending.waiting)}`);
   }
   for (const { id, title } of ending.workRounds) add(id, `Arbeitsrunde „${title}“`);
-  for (const card of ending.cards) {
-    const what = `die Freigabe „${cardSummary(card)}“`;
+  const tellDeciders = (card: Message, what: string) => {
     for (const person of engine.store.addressees(card)) tell(person, what);
-  }
+  };
+  for (const card of ending.cards) tellDeciders(card, `die Freigabe „${cardSummary(card)}“`);
   for (const { chatId, text, person } of ending.answers) {
     const what = `Antwort auf „${text}“`;
     if (person) tell(person, what);
@@ -415,7 +415,8 @@ export function lossesByPerson(engine: LossEngine, ending: Ending): Map<string, 
   for (const page of ending.pages) add(page.chatId, `neue Daten der Live-Seite „${page.title}“`);
   const pages = new Map<string, WaitingWork[]>();
   for (const entry of ending.waiting) {
-    if (entry.cause === 'card' && entry.title) add(entry.chatId, entry.title);
+    const approved = entry.cause === 'card' && entry.title ? engine.store.message(entry.ref) : null;
+    if (approved) tellDeciders(approved, entry.title);
     if (!isOrder(entry)) continue;
     const key = `${entry.chatId} ${entry.ref}`;
     pages.set(key, [...(pages.get(key) ?? []), entry]);

@@ -30,7 +30,7 @@ export function tellSilentTimes(engine: RoutinesEngine, routine: Routine): void 
   const { store } = engine;
   const clock = silentTimes(engine, store.requesterIn(routine.chatId), timesOfWeek(routine, engine.now()));
   if (!clock) return;
-  const text = `Um ${clock} klingelt dein Handy nicht, denn dort ist Ruhezeit. In der App lässt sie sich ändern.`;
+  const text = `Routine „${routine.title}“: Um ${clock} klingelt dein Handy nicht, denn dort ist Ruhezeit. In der App lässt sie sich ändern.`;
   tellPeople(engine, routine.chatId, text, { isAnswer: true });
 }
 

@@ -326,7 +326,7 @@ describe('a change', () => {
     routines.change(id, { schedule: 'täglich 07:00, 22:15' });
     routines.change(id, { schedule: 'täglich 07:15', text: 'Moin' });
     expect(said().filter(Boolean)).toEqual([
-      expect.stringContaining('Um 06:30 klingelt dein Handy nicht'),
+      expect.stringMatching(/^Routine „.+“: Um 06:30 klingelt dein Handy nicht/),
       expect.stringContaining('Um 22:15 klingelt dein Handy nicht'),
     ]);
   });

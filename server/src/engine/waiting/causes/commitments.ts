@@ -46,10 +46,10 @@ export const commitment: CauseActions = {
         } else if (kind === 'ok' || kind === 'silent') {
           // If the task is stuck, the promise stays open for the result. After a cancelled task there won't be one.
           const isOff = store.task(promise?.taskId ?? '')?.status === 'cancelled';
-          const rest = promise && !isOff ? restOf(store, promise) : undefined;
+          const hint = promise && !isOff ? openWorkHint(store, promise) : undefined;
           card = reason.isTaskStuck
             ? markTold(store, ref)
-            : settleCommitment(store, ref, isOff ? 'cancelled' : 'fulfilled', rest).card;
+            : settleCommitment(store, ref, isOff ? 'cancelled' : 'fulfilled', hint).card;
         } else if (kind === 'none') card = setHint(store, ref, null);
         if (card) store.afterCommit(() => engine.emit({ type: 'message.updated', message: card }));
         start.onEnd(outcome);
@@ -85,10 +85,10 @@ export const commitment: CauseActions = {
 };
 
 /**
- * Says on the card of a kept promise that the agent's work in the chat goes on or waits for an approval. Without it, the
- * card calls the promise done.
+ * Returns the text for the card of a kept promise while the agent's work in the chat goes on or waits for an approval.
+ * Without a text, the card says "Erledigt."
  */
-function restOf(store: Store, { agentId, chatId }: Commitment): string | undefined {
+function openWorkHint(store: Store, { agentId, chatId }: Commitment): string | undefined {
   const isHere = (one: { agentId: string | null; chatId: string | null }) =>
     one.agentId === agentId && one.chatId === chatId;
   const isOpen = store.unfinishedTaskHeads().some(isHere) || store.openCards(null, 'approval').some(isHere);

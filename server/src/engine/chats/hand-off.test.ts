@@ -1,3 +1,4 @@
+import { readFileSync } from 'node:fs';
 import { setTimeout } from 'node:timers/promises';
 import type { Agent } from '@norv/shared/records/agent';
 import type { Chat } from '@norv/shared/records/chat';
@@ -120,6 +121,14 @@ describe('a hand-off', () => {
     expect(await passedOn()).toEqual(['Logo.png', 'Liste.pdf', 'Karte.pdf']);
     // After another message of the person, such as "Danke", the next request is about something else.
     expect(await passedOn()).toBeUndefined();
+
+    // "Korrigier das und gib es Ben" names both files in one message.
+    const both = await say('human', 'Karte.pdf');
+    await say('agent', 'Karte.pdf');
+    handOff(engine, ada, 'Ben', {}, 'Gib das Ben', [], { fromMessage: both });
+    const files = store.messages(ben.chat.id).at(-1)?.attachments ?? [];
+    const contents = files.map(({ id }) => readFileSync(engine.attachments.path(id).path, 'utf8'));
+    expect(contents).toEqual(['agent']);
   });
 
   it('says that the request was spoken in a call', async () => {

@@ -31,6 +31,7 @@ import { changeCard } from '#services/announce.ts';
 import { SIGN_IN_TO_CLAUDE } from '#services/budget/texts.ts';
 import { readDepartmentList, readProposalList } from '#services/ceo/proposals.ts';
 import { ATTACHMENTS_PER_MESSAGE } from '#services/files/attachments/index.ts';
+import { requestFiles } from '#services/files/attachments/request-files.ts';
 import { recentAttachments } from '#services/files/attachments/task-copy.ts';
 import { assertNotOwner } from '#services/people/names.ts';
 import { normalizedName } from '#services/text.ts';
@@ -38,7 +39,6 @@ import { readVoiceWish } from '#services/voice/wishes.ts';
 import { makeAgent } from '../agents/agents.ts';
 import { voiceForNew } from '../agents/voices.ts';
 import type { Engine } from '../index.ts';
-import { requestFiles } from './recent-files.ts';
 
 const ROLE_MAX = 80;
 const REASON_MAX = 400;

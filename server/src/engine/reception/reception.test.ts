@@ -3,12 +3,12 @@ import { CEO_ID, OWNER_ID } from '@norv/shared/team/people';
 import { describe, expect, it } from 'vitest';
 import { putMessage, testAgent } from '#db/store/testing.ts';
 import { MockAdapter } from '#runtime/mock/index.ts';
+import { requestFiles } from '#services/files/attachments/request-files.ts';
 import { handOff } from '../chats/hand-off.ts';
 import { whenIdle } from '../chats/queue.ts';
 import { testEngine } from '../testing.ts';
 import { heldRuntime } from '../turn/testing.ts';
 import { onboarding } from './onboarding.ts';
-import { requestFiles } from './recent-files.ts';
 
 /** Creates the owner's main chat, in which the reception's model gives this answer. */
 function reception(answer: object | undefined = undefined) {

@@ -22,6 +22,7 @@ import type { Engine } from '#engine/index.ts';
 import { inertLine } from '#prompts/result-block.ts';
 import { sections } from '#prompts/text.ts';
 import { isSpoken, shortText } from '#services/files/attachments/prompt.ts';
+import { requestFiles } from '#services/files/attachments/request-files.ts';
 import { excerpt, type InsteadMessage, replaceableCards } from '../cards/replace.ts';
 import { taskReachable } from '../create.ts';
 import { callKey } from '../markers.ts';
@@ -48,7 +49,7 @@ interface Forwarded {
   typed?: boolean;
   messageId?: string;
   runId?: string;
-  /** The files of the message. Their names stand in the text. */
+  /** The files that the message means. Their names stand in the text. */
   files?: Attachment[];
 }
 
@@ -67,7 +68,12 @@ export function continueFromChat(
   }
   const message = store.message(messageId);
   const isPersons = message?.author === 'human' && message.chatId === chatId;
-  const attachments = isPersons ? (message.attachments ?? []) : [];
+  const ordered = store.task(taskId)?.created ?? '';
+  // The task has its own files and those from before it. Earlier memos are no part of these words.
+  const isNew = ({ messageId: sentWith, created, kind }: Attachment) =>
+    sentWith === messageId ||
+    (created > ordered && kind !== 'voice' && store.message(sentWith ?? '')?.taskId !== taskId);
+  const attachments = isPersons ? requestFiles(engine, chatId, messageId).filter(isNew) : [];
   const files = attachments.filter(({ kind }) => kind !== 'voice');
   const told = attachments.filter((attachment) => files.includes(attachment) || isSpoken(attachment));
   return forward(engine, taskId, {

@@ -8,13 +8,15 @@ import { filesMadeFor } from './task-copy.ts';
 
 /**
  * The files to which a person's message refers: its own, or else those that the person sent right before it. Newer
- * versions that agents have made replace them. Also what agents have made since the person's last message. The copy of a
- * request that was handed over has brought its files along. `messageId` may also be a later card that answers it.
+ * versions that agents have made replace them. Also what else agents have made since the person's last message, unless
+ * `onlySent` is set. The copy of a request that was handed over has brought its files along. `messageId` may also be a
+ * later card that answers it.
  */
 export function requestFiles(
   { store }: Pick<Engine, 'store'>,
   chatId: string,
   messageId: string,
+  { onlySent = false } = {},
 ): Attachment[] {
   const earlier = store.humanMessages(chatId, ATTACHMENTS_PER_MESSAGE + 1, messageId);
   const message = earlier.pop();
@@ -31,7 +33,7 @@ export function requestFiles(
     const earlierVersion = sameFile(sent, file.name);
     const isMeant = earlierVersion
       ? file.created > earlierVersion.created
-      : file.created > last && file.created > oldest;
+      : !onlySent && file.created > last && file.created > oldest;
     if (isMeant && !made.has(file.name)) made.set(file.name, file);
   }
   const replaced = new Set([...made.keys()].map((name) => sameFile(sent, name)));

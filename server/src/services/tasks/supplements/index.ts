@@ -69,11 +69,15 @@ export function continueFromChat(
   const message = store.message(messageId);
   const isPersons = message?.author === 'human' && message.chatId === chatId;
   const ordered = store.task(taskId)?.created ?? '';
-  // The task has its own files and those from before it. Earlier memos are no part of these words.
+  // The task has its own files, those from before it, and those of words that it got earlier.
+  const hasMessage = (id: string) =>
+    store.message(id)?.taskId === taskId || tasks.state.forwarded.get(id)?.taskId === taskId;
+  // Earlier memos are no part of these words.
   const isNew = ({ messageId: sentWith, created, kind }: Attachment) =>
-    sentWith === messageId ||
-    (created > ordered && kind !== 'voice' && store.message(sentWith ?? '')?.taskId !== taskId);
-  const attachments = isPersons ? requestFiles(engine, chatId, messageId).filter(isNew) : [];
+    sentWith === messageId || (created > ordered && kind !== 'voice' && !hasMessage(sentWith ?? ''));
+  // The results of other tasks stay out, because they may be for other customers.
+  const meant = isPersons ? requestFiles(engine, chatId, messageId, { onlySent: true }) : [];
+  const attachments = meant.filter(isNew);
   const files = attachments.filter(({ kind }) => kind !== 'voice');
   const told = attachments.filter((attachment) => files.includes(attachment) || isSpoken(attachment));
   return forward(engine, taskId, {

@@ -83,21 +83,28 @@ test('a file that is sent instead of an answer, or as a supplement, gets into th
   expect(readFileSync(copy, 'utf8')).toBe('Kaltmiete 950 €');
 });
 
-test('words about a file that was sent after the order bring it along, but no earlier one', async () => {
-  const { engine, store, task, write, pass, from } = talking();
+test('words about a file that was sent after the order bring it along once, but no other one', async () => {
+  const { engine, store, task, write, pass, newTask, from } = talking();
   const { created } = store.task(task.id)!;
   const at = (seconds: number) => new Date(Date.parse(created) + seconds * 1000).toISOString();
-  const send = async (name: string, seconds: number) => {
+  const send = async (name: string, seconds: number, values: Parameters<typeof write>[0] = {}) => {
     const { id } = await upload(engine, from.chatId, name, 'Preise');
     store.db.prepare('UPDATE attachments SET created = ? WHERE id = ?').run(at(seconds), id);
-    store.bindAttachment(id, write({ text: 'Hier', created: at(seconds) }));
+    const messageId = write({ text: 'Hier', created: at(seconds), ...values });
+    store.bindAttachment(id, messageId);
+    return messageId;
   };
   await send('alt.csv', -20);
   await send('neu.csv', 20);
+  // The result of another task may be for another customer.
+  await send('Meier.csv', 30, { author: 'agent', taskId: newTask().id });
   pass(write({ text: 'Nimm die', created: at(40) }));
   const note = takeNews(engine, task.run, signal);
   expect(note).toContain('- attachments/neu.csv');
-  expect(note).not.toContain('alt.csv');
+  expect(note).not.toMatch(/alt\.csv|Meier/);
+  pass(await send('mehr.csv', 50));
+  pass(write({ text: 'Mit Skonto', created: at(60) }));
+  expect(takeNews(engine, task.run, signal)?.match(/(?<=- attachments\/)\S+/g)).toEqual(['mehr.csv']);
 });
 
 test('a memo reaches a working task, and the words in a sound file of somebody else do not', async () => {

@@ -124,6 +124,10 @@ test('the folder of another device becomes a project, and its page shows how the
   await confirm.waitFor({ state: 'detached' });
   expect(existsSync(join(folder, 'viele/0.txt'))).toBe(false);
 
+  // The page lists what has come since it was opened.
+  writeFileSync(join(app, 'skizze.txt'), 'x');
+  await page.getByRole('link', { name: 'skizze.txt' }).waitFor();
+
   hidesEnd = true;
   const syncedAt = (await details()).device?.mirror?.syncedAt;
   writeFileSync(join(app, 'neu.txt'), 'x');

@@ -226,6 +226,14 @@ test('a card that waits says so once the same payment was approved on a later on
   expect(titles().slice(0, 2)).toEqual(['noch einmal · Huth · Betrag 95', 'Huth · Betrag 59']);
 });
 
+test('a card that waits also says so once a person has changed another one to its payment', async () => {
+  const calls = [95, 59].map((amount) => ({ payee: 'Huth', amount }));
+  const { engine, open, titles } = await waitingFor('pay', calls);
+  const decision = { decision: 'approve', input: calls[1] } as const;
+  engine.tasks.decideApproval(open()[0]?.id ?? '', decision, { kind: 'human', userId: OWNER_ID });
+  expect(titles()[1]).toBe('noch einmal · Huth · Betrag 59');
+});
+
 test('the same payment asked for by another agent is marked, unless that agent asks another person', async () => {
   const { engine, open } = await waitingFor('pay', [service]);
   const { store } = engine;

@@ -81,17 +81,18 @@ export function distinctTitle(
 
 /**
  * Says on the other open cards of this payment that it would be made once more, for everybody who can read this card.
- * Call in the transaction in which it is approved.
+ * `version` has the arguments with a person's changes. Call in the transaction in which the card is approved.
  */
 export function markSamePayments(
   engine: Pick<Engine, 'store' | 'emit'>,
   { id: messageId, chatId, card: approved, created }: ApprovalMessage,
+  version: unknown,
 ): void {
   if (approved.effect !== 'money') return;
   for (const message of cardsOfTool(engine, { ...approved, messageId })) {
     const { id, card } = message;
     if (!canMention(engine, message.chatId, chatId) || card.title.includes(AGAIN)) continue;
-    if (!asksForPayment(message, { input: approved.input, created })) continue;
+    if (![approved.input, version].some((input) => asksForPayment(message, { input, created }))) continue;
     changeCard(engine, id, { ...card, title: `${AGAIN} · ${card.title}` });
   }
 }

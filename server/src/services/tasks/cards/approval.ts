@@ -110,7 +110,7 @@ export function decideApproval(
       input: version,
     };
     const decided = changeCard(engine, message.id, decidedCard);
-    if (approve) markSamePayments(engine, { ...message, card });
+    if (approve) markSamePayments(engine, { ...message, card }, version);
     const chat = isApproved(decided) ? store.chat(message.chatId) : null;
     if (chat) {
       store.afterCommit(() =>

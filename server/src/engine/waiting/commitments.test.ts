@@ -181,7 +181,7 @@ it('the card of a kept promise does not call it done while the work that it bega
   const { engine, agent, chat, tick, now } = await reminding();
   testTask(engine.store, agent.id, chat.id, { status: 'waiting' });
   await tick();
-  const hint = 'Hat sich gemeldet. Was noch offen ist, steht im Chat.';
+  const hint = 'Was noch offen ist, steht im Chat.';
   expect(engine.store.message(now()?.messageId ?? '')?.card).toMatchObject({ status: 'fulfilled', hint });
 });
 

@@ -92,7 +92,7 @@ function openWorkHint(store: Store, { agentId, chatId }: Commitment): string | u
   const isHere = (one: { agentId: string | null; chatId: string | null }) =>
     one.agentId === agentId && one.chatId === chatId;
   const isOpen = store.unfinishedTaskHeads().some(isHere) || store.openCards(null, 'approval').some(isHere);
-  return isOpen ? 'Hat sich gemeldet. Was noch offen ist, steht im Chat.' : undefined;
+  return isOpen ? 'Was noch offen ist, steht im Chat.' : undefined;
 }
 
 /**

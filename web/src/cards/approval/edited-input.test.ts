@@ -274,6 +274,7 @@ test.each<[input: ActionInput, typed: Record<string, string>, unchanged: string]
     'Menge 600, Preis 1.080',
   ],
   [{ artikel: 'Birke', menge: 10, notiz: 'Bitte 10 Kisten an Steg 4' }, { menge: '12' }, 'notiz 10'],
+  [{ artikel: 'Birke', menge: '10', notiz: 'Bitte 10 Kisten an Steg 4' }, { menge: '12' }, 'notiz 10'],
   [{ menge: 1200, notiz: 'Bitte 1.200 Kisten' }, { notiz: 'Bitte 1.500 Kisten' }, 'Menge 1200'],
   // Words change no number, and one number alone needs no second look.
   [{ payee: 'Huth', amount: 950 }, { payee: 'Krause' }, ''],

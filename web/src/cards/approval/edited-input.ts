@@ -171,20 +171,24 @@ export function unchangedBeside(original: ActionInput, input: ActionInput, previ
   if (preview.kind !== 'fields') return '';
   // The same units for both, because the currency beside a number could also be that of one that was added.
   const unit = (name: string) => unitOf(preview, original, name);
-  const numbers = [original, input].flatMap(Object.values).filter((value) => typeof value === 'number');
-  const counts = new Set(numbers.flatMap((number) => [String(number), number.toLocaleString('de-DE')]));
-  const quantities = quantitiesIn(withoutCommonRows(original, input), unit, counts);
-  const changed = quantitiesIn(withoutCommonRows(input, original), unit, counts);
+  // A note often repeats the number of another field, such as the quantity. Some models send numbers as text.
+  const numbers = [original, input]
+    .flatMap(Object.values)
+    .filter((value) => /^\d+(?:\.\d+)?$/.test(String(value)))
+    .map(Number);
+  const fieldNumbers = new Set(numbers.flatMap((number) => [String(number), number.toLocaleString('de-DE')]));
+  const quantities = quantitiesIn(withoutCommonRows(original, input), unit, fieldNumbers);
+  const changed = quantitiesIn(withoutCommonRows(input, original), unit, fieldNumbers);
   const unchanged = quantities.filter((quantity) => {
     const at = changed.indexOf(quantity);
     return at >= 0 && changed.splice(at, 1);
   });
-  // The text of a list of objects says only how many they are, and 600 of another unit are another order.
-  const isMoreChanged = Object.entries(original).some(
+  // The text of a list of objects says only how many they are, and a unit has no number at all.
+  const isListOrUnitChanged = Object.entries(original).some(
     ([name, value]) =>
       (Array.isArray(value) || UNIT_NAME.test(argumentWords(name))) && String(value) !== String(input[name]),
   );
-  if (changed.length === 0 && unchanged.length === quantities.length && !isMoreChanged) return '';
+  if (changed.length === 0 && unchanged.length === quantities.length && !isListOrUnitChanged) return '';
   const more = unchanged.length - UNCHANGED_MAX;
   return (
     unchanged.slice(0, UNCHANGED_MAX).join(', ') +
@@ -229,16 +233,15 @@ const QUANTITY_IN_TEXT = new RegExp(`${IN_TEXT.source}|\\d+(?:\\.\\d{3})*`, 'gu'
 
 /**
  * The numbers, days and times with the labels of their fields, also those in words such as "3 Nächte" and in longer
- * texts. Of the plain numbers in longer texts, only `counts` are named, such as the quantity in a note to the supplier.
- * Totals come first.
+ * texts. Of the plain numbers in longer texts, only `fieldNumbers` are named. Totals come first.
  */
 function quantitiesIn(
   input: ActionInput,
   unitOf: QuoteOptions['unitOf'],
-  counts: ReadonlySet<string>,
+  fieldNumbers: ReadonlySet<string>,
 ): string[] {
   const inText = (text: string) =>
-    (text.match(QUANTITY_IN_TEXT) ?? []).filter((found) => counts.has(found) || found.match(IN_TEXT));
+    (text.match(QUANTITY_IN_TEXT) ?? []).filter((found) => fieldNumbers.has(found) || found.match(IN_TEXT));
   const values = Object.entries(input).map(([name, value]) => [name, withoutJsonText(value)]);
   const depth = ({ name }: Quote) => name.split(' ').length;
   return quotesOf(Object.fromEntries(values), { lists: 'whole', isAnyLength: true, unitOf })

@@ -219,6 +219,7 @@ export function endOrdersLeftBehind(engine: Engine): void {
     const ending = {
       ...ends,
       waiting: [],
+      answers: [],
       tasks: ends.tasks.filter(({ id }) => isLeftBehind(store.taskRequester(id), store.task(id)?.created)),
       promises: ends.promises.filter((one) => isLeftBehind(one.requestedBy, one.created)),
     };
@@ -307,7 +308,7 @@ export function chatsOnlyOf({ store }: Pick<Engine, 'store'>, person: string): s
 
 function endedText(engine: Engine, ending: Ending): string {
   const cancelled = ending.tasks.map(({ title }) => `„${title}“`);
-  // All people of the round have lost the same.
+  // Only answers and approvals are for one person, and `ending` has none. All people of the round have lost the rest.
   const [lost = []] = lossesByPerson(engine, ending).values();
   return sentences(
     cancelled.length > 0 && `Abgebrochen: ${cancelled.join(', ')}.`,

@@ -125,10 +125,15 @@ describe('a hand-off', () => {
     // "Korrigier das und gib es Ben" names both files in one message.
     const both = await say('human', 'Karte.pdf');
     await say('agent', 'Karte.pdf');
-    handOff(engine, ada, 'Ben', {}, 'Gib das Ben', [], { fromMessage: both });
-    const files = store.messages(ben.chat.id).at(-1)?.attachments ?? [];
-    const contents = files.map(({ id }) => readFileSync(engine.attachments.path(id).path, 'utf8'));
-    expect(contents).toEqual(['agent']);
+    const contentsFrom = (fromMessage: string) => {
+      handOff(engine, ada, 'Ben', {}, 'Gib das Ben', [], { fromMessage });
+      const files = store.messages(ben.chat.id).at(-1)?.attachments ?? [];
+      return files.map(({ id }) => readFileSync(engine.attachments.path(id).path, 'utf8'));
+    };
+    expect(contentsFrom(both)).toEqual(['agent']);
+    // The person has corrected the agent's version by hand.
+    await say('human', 'Karte.pdf');
+    expect(contentsFrom(await say('human'))).toEqual(['human', 'human']);
   });
 
   it('says that the request was spoken in a call', async () => {

@@ -1,5 +1,5 @@
 import { extname, posix } from 'node:path';
-import type { AttachmentKind } from '@norv/shared/records/message';
+import type { Attachment, AttachmentKind } from '@norv/shared/records/message';
 import { cut, withoutCopyNumber } from '@norv/shared/text';
 
 /**
@@ -49,14 +49,16 @@ const READABLE_FORMATS = [
 ];
 
 /**
- * Finds the file of which one with this name is another version: the file of the same name, or else one whose name
- * differs only by a browser's number. Two different files may be called "Vertrag.docx" and "Vertrag (1).docx".
+ * Finds the file of which one with this name is another version: the newest file of the same name, or else the newest
+ * one whose name differs only by a browser's number. Two different files may be called "Vertrag.docx" and
+ * "Vertrag (1).docx".
  */
-export function sameFile<T extends { name: string }>(files: readonly T[], name: string): T | undefined {
+export function sameFile(files: readonly Attachment[], name: string): Attachment | undefined {
   const original = withoutCopyNumber(name);
+  const newestFirst = [...files].sort((a, b) => Date.parse(b.created) - Date.parse(a.created));
   return (
-    files.find((file) => file.name === name) ??
-    files.find((file) => withoutCopyNumber(file.name) === original)
+    newestFirst.find((file) => file.name === name) ??
+    newestFirst.find((file) => withoutCopyNumber(file.name) === original)
   );
 }
 

@@ -41,8 +41,8 @@ export function findService(service: string, candidates: Candidates): FoundServi
 
 /**
  * The best score of the names: 3 for the same name, 2 if one contains the other, else 0. The service's name may also begin
- * with the words of a search term, as "Jira Cloud" does. Elsewhere it contains such words by chance: "Mailchimp" is no
- * mailbox, and "Outlook Kalender" is not Google's calendar.
+ * with the words of a search term, as "Jira Cloud" does, or be the beginning of one. Elsewhere they have words in common
+ * by chance: "Mailchimp" is no mailbox, "Outlook Kalender" is not Google's calendar, and a "Datenbank" pays no bills.
  */
 export function score(
   service: string,
@@ -57,14 +57,22 @@ export function score(
     if (!known || !wanted) return 0;
     if (known === wanted) return 3;
     if (Math.min(known.length, wanted.length) < MIN_CONTAINED_LENGTH) return 0;
-    const isPart = isTerm ? beginnings.includes(known) : wanted.includes(known);
-    return isPart || known.includes(wanted) ? 2 : 0;
+    const isMatch = isTerm
+      ? beginnings.includes(known) || beginsWord(name ?? '', wanted)
+      : wanted.includes(known) || known.includes(wanted);
+    return isMatch ? 2 : 0;
   };
   return Math.max(
     0,
     ...names.map((name) => points(name, false)),
     ...searchTerms.map((term) => points(term, true)),
   );
+}
+
+/** Whether one of the term's words, with those after it, begins with the normalised text. */
+function beginsWord(term: string, text: string): boolean {
+  const words = term.split(/[^\p{L}\p{N}]+/u);
+  return words.some((_, index) => normalizeName(words.slice(index).join('')).startsWith(text));
 }
 
 /** Returns a key that is equal for requests for the same service. */

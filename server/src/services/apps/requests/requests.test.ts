@@ -65,6 +65,8 @@ test.each([
 test.each([
   ['Mailchimp', 'search'],
   ['Outlook Kalender', 'search'],
+  ['Bank', 'search'],
+  ['Tabelle', 'airtable'],
   ['E-Mails', 'gmail'],
   ['E-Mail-Postfach', 'gmail'],
   ['Jira Cloud', 'atlassian'],

@@ -264,8 +264,8 @@ it('a task gets copies of recently sent files, and transcripts beside voice memo
   expect(attachments.inTask(chat.id, last, task)).toBe(
     [
       'Der Nutzer hat Dateien mitgeschickt, sie liegen in deinem Arbeitsordner, die neueste zuletzt:',
-      '- attachments/bild.png (image/png, 1 B)',
-      '- attachments/bild-2.png (image/png, 2 B)',
+      '- attachments/bild-2.png (image/png, 1 B)',
+      '- attachments/bild.png (image/png, 2 B)',
       '- attachments/memo.webm (application/octet-stream, 3 B) — Abschrift in attachments/memo.txt',
       '- attachments/memo-2.txt (text/plain, 5 B)',
       '- attachments/stumm.webm (application/octet-stream, 3 B)',

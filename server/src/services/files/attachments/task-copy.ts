@@ -113,8 +113,13 @@ export function copyForAgent(
   if (!target) return NOT_COPIED;
   let copied = 0;
   const files = attachments.slice(-FILES_MAX).sort((a, b) => Date.parse(a.created) - Date.parse(b.created));
-  const lines = files.map((attachment) => {
-    const copy = copyOne(engine, target, attachment, `Anhang ${attachment.name}`);
+  const lines = files.map((attachment, index) => {
+    const { name, messageId } = attachment;
+    // The newest version keeps the name, because the brief calls it that.
+    const isReplaced = files.slice(index).some((file) => file.name === name && file.messageId !== messageId);
+    if (isReplaced) target.names.add(name);
+    else target.names.delete(name);
+    const copy = copyOne(engine, target, attachment, `Anhang ${name}`);
     if (!copy) return `- ${attachment.name} fehlt, denn die Datei ließ sich nicht kopieren`;
     copied += 1;
     const transcript = attachment.transcript && writeBeside(target, stemOf(copy.name), attachment.transcript);
@@ -129,7 +134,7 @@ export function copyForAgent(
   });
   if (copied === 0) return NOT_COPIED;
   if (attachments.length > FILES_MAX) lines.push(TOO_MANY);
-  // A corrected file often has the name of the one before it, and only its copy is called "Angebot-2.xlsx".
+  // A corrected file often has the name of the one before it, whose copy is then called "Angebot-2.xlsx".
   const order = files.length > 1 ? ', die neueste zuletzt' : '';
   const heading = `Der Nutzer hat Dateien mitgeschickt, sie liegen in deinem Arbeitsordner${order}:`;
   return [heading, ...lines].join('\n');

@@ -373,7 +373,25 @@ it('a task also gets the version that the agent or a colleague has made of a fil
   store.addMessage({ chatId: chat.id, author: 'agent', text: '', taskId, card: { type: 'task', taskId } });
   await write('agent', 'mit Dank', other.id, taskId);
   await write('agent', 'aus einem anderen Chat', other.id);
-  expect(copies('tsk_4', 'Kürze Bericht.txt')).toEqual(['von Hand berichtigt', 'mit Dank']);
+  expect(copies('tsk_4', 'Kürze Bericht.txt')).toEqual(['von Hand berichtigt', 'mit Steuer', 'mit Dank']);
+});
+
+it('a task gets the files of one name that other tasks have made for different customers', async () => {
+  const { engine, agent, chat, attachments, store, work } = chatting();
+  for (const customer of ['Köln', 'München']) {
+    const order = { title: `Angebot ${customer}`, description: '', agentId: agent.id, chatId: chat.id };
+    const { id: taskId } = store.createTask({ workspaceId: agent.workspaceId, ...order });
+    const { id } = store.addMessage({ chatId: chat.id, author: 'agent', text: '', taskId });
+    attachments.bind([await upload(engine, chat.id, 'Angebot.txt', customer)], id);
+    await setTimeout(5);
+  }
+  const note = attachments.inTask(chat.id, null, join(work, 'tsk_1'), null, 'Schick Angebot.txt nach Köln');
+  const lines = note.split('\n').slice(1);
+  expect(lines).toEqual([
+    expect.stringMatching(/Angebot-2\.txt .*aus dem Auftrag „Angebot Köln“/),
+    expect.stringMatching(/Angebot\.txt .*aus dem Auftrag „Angebot München“/),
+  ]);
+  expect(readFileSync(join(work, 'tsk_1/attachments/Angebot-2.txt'), 'utf8')).toBe('Köln');
 });
 
 it('a task gets the newest version of a file that the person has downloaded again and corrected', async () => {

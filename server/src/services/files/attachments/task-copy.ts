@@ -3,12 +3,14 @@ import { join } from 'node:path';
 import { errorText } from '@norv/shared/errors';
 import { sizeText } from '@norv/shared/format';
 import type { Attachment } from '@norv/shared/records/message';
+import type { Task } from '@norv/shared/records/task';
 import type { Timestamp } from '@norv/shared/records/timestamp';
 import { withoutCopyNumber } from '@norv/shared/text';
 import { uniqueName } from '#base/files/free-names.ts';
 import { openStored, readStored, type StoredFile } from '#base/files/stored-file.ts';
 import { removeInside, statusOf } from '#base/safe-fs/index.ts';
 import type { Engine } from '#engine/index.ts';
+import { inertLine } from '#prompts/result-block.ts';
 import { storedExtract } from './extract.ts';
 import { ATTACHMENTS_PER_MESSAGE } from './limits.ts';
 import { sameFile, stemOf } from './names.ts';
@@ -42,8 +44,8 @@ export function inTask(
 
 /**
  * The versions that agents have made of these files since, also in tasks given from this chat. The person means them when
- * they order another change. Also the newest version of each file that only the brief names, except in a project, whose
- * folder may have a newer one.
+ * they order another change. Also the files that only the brief names, except in a project, whose folder may have newer
+ * ones. Each task may have made a file of that name for another customer, so the newest one of each counts.
  */
 function filesOfAgents(
   { store }: Pick<Engine, 'store'>,
@@ -51,14 +53,23 @@ function filesOfAgents(
   sent: readonly Attachment[],
   brief: string,
 ): Attachment[] {
-  const newest = new Map(sent.map((file) => [file.name, file]));
   const isNamed = (name: string) => namesAnyVersion(brief, name) && !store.chat(chatId)?.projectId;
+  const made: Attachment[] = [];
+  // The newest come first.
   for (const file of filesMadeFor(store, chatId)) {
-    const earlier = newest.get(file.name) ?? sameFile(sent, file.name);
+    const earlier = sameFile(sent, file.name);
     const isMeant = earlier ? earlier.created < file.created : isNamed(file.name);
-    if (isMeant) newest.set(file.name, file);
+    const newer = made.filter(({ name }) => name === file.name);
+    const isReplaced = newer.some((other) => madeIn(store, other)?.id === madeIn(store, file)?.id);
+    if (isMeant && !isReplaced && newer.length < SAME_NAME_MAX) made.unshift(file);
   }
-  return [...newest.values()].filter(({ id }) => !sent.some((file) => file.id === id));
+  return made;
+}
+
+/** The task in which an agent has made the file. */
+function madeIn(store: Engine['store'], { messageId }: Attachment): Task | null {
+  const message = store.message(messageId ?? '');
+  return message?.author === 'agent' && message.taskId ? store.task(message.taskId) : null;
 }
 
 /**
@@ -130,7 +141,9 @@ export function copyForAgent(
       : text
         ? ` — Inhalt als Text in ${ATTACHMENTS}/${text}`
         : '';
-    return `- ${ATTACHMENTS}/${copy.name} (${attachment.mime}, ${sizeText(copy.size)})${more}`;
+    const task = madeIn(engine.store, attachment);
+    const origin = task ? `, aus dem Auftrag „${inertLine(task.title)}“` : '';
+    return `- ${ATTACHMENTS}/${copy.name} (${attachment.mime}, ${sizeText(copy.size)}${origin})${more}`;
   });
   if (copied === 0) return NOT_COPIED;
   if (attachments.length > FILES_MAX) lines.push(TOO_MANY);
@@ -163,6 +176,8 @@ const NAMED_FILES_MAX = 200;
 const THREAD_MAX = 120;
 /** The most files that a task gets at once. */
 const FILES_MAX = MESSAGES_OF_PEOPLE * ATTACHMENTS_PER_MESSAGE;
+/** The most files of one name that a task gets of those that agents have made. */
+const SAME_NAME_MAX = 5;
 const TOO_MANY = `Das sind nur die neuesten ${FILES_MAX} Dateien, die älteren fehlen. Sag das dem Nutzer.`;
 const NOT_COPIED =
   'Der Nutzer hat Dateien mitgeschickt, die sich nicht in deinen Arbeitsordner kopieren ließen. Brauchst du sie, bitte ihn, sie noch einmal zu schicken.';

@@ -136,6 +136,22 @@ describe('a hand-off', () => {
     expect(contentsFrom(await say('human'))).toEqual(['human', 'human']);
   });
 
+  it('brings the files of one name that two tasks have made for different customers', async () => {
+    const { engine, store, ada, ben } = colleagues();
+    const place = { workspaceId: ada.agent.workspaceId, agentId: ada.agent.id, chatId: ada.chat.id };
+    for (const title of ['Angebot Köln', 'Angebot Bonn']) {
+      const { id: taskId } = store.createTask({ ...place, title, description: '' });
+      const { id } = store.addMessage({ chatId: ada.chat.id, author: 'agent', text: '', taskId });
+      engine.attachments.bind([await upload(engine, ada.chat.id, 'Angebot.pdf', title)], id);
+      await setTimeout(5);
+    }
+    const fromMessage = engine.sendMessage(ada.chat.id, 'Gib Ben beide').id;
+    handOff(engine, ada, 'Ben', {}, 'Gib Ben beide', [], { fromMessage });
+    const files = store.messages(ben.chat.id).at(-1)?.attachments ?? [];
+    const contents = files.map(({ id }) => readFileSync(engine.attachments.path(id).path, 'utf8'));
+    expect(contents).toEqual(['Angebot Köln', 'Angebot Bonn']);
+  });
+
   it('says that the request was spoken in a call', async () => {
     const { engine, store, turns, ada, ben } = colleagues();
     pass(engine, ada, 'Ben', { call: true });

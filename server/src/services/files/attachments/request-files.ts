@@ -4,7 +4,7 @@ import { isHandOffCopy } from '#services/approval/handed-over.ts';
 import { ATTACHMENTS_PER_MESSAGE } from './limits.ts';
 import { sameFile } from './names.ts';
 import { FILES_MS, fileSeriesBefore } from './series.ts';
-import { filesMadeFor } from './task-copy.ts';
+import { filesMadeFor, madeIn } from './task-copy.ts';
 
 /**
  * The files to which a person's message refers: its own, or else those that the person sent right before it. Newer
@@ -34,9 +34,11 @@ export function requestFiles(
     const isMeant = earlierVersion
       ? file.created > earlierVersion.created
       : !onlySent && file.created > last && file.created > oldest;
-    if (isMeant && !made.has(file.name)) made.set(file.name, file);
+    // Each task may have made a file of that name for another customer.
+    const version = earlierVersion ? file.name : `${madeIn(store, file)?.id}/${file.name}`;
+    if (isMeant && !made.has(version)) made.set(version, file);
   }
-  const replaced = new Set([...made.keys()].map((name) => sameFile(sent, name)));
+  const replaced = new Set([...made.values()].map(({ name }) => sameFile(sent, name)));
   const kept = sent.filter((file) => !replaced.has(file));
   return [...kept, ...[...made.values()].reverse()].slice(-ATTACHMENTS_PER_MESSAGE);
 }

@@ -67,7 +67,7 @@ function filesOfAgents(
 }
 
 /** The task in which an agent has made the file. */
-function madeIn(store: Engine['store'], { messageId }: Attachment): Task | null {
+export function madeIn(store: Engine['store'], { messageId }: Attachment): Task | null {
   const message = store.message(messageId ?? '');
   return message?.author === 'agent' && message.taskId ? store.task(message.taskId) : null;
 }

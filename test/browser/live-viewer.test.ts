@@ -850,7 +850,7 @@ test('a member of somebody else’s round sees the data and no control for them'
   await view.goto(url);
   await view.getByRole('button', { name: 'Rundenbrett' }).first().click();
   await connected(view);
-  // What is written here is a message in the round.
+  // An instruction below a round's page is a message in the round.
   await view.getByPlaceholder(`Zähler in „${round.title}“ anweisen…`).waitFor();
   await openMenu(view);
   await view.getByText('Neue Karten').waitFor();

@@ -51,7 +51,7 @@ interface Unanswered {
   chatId: string;
   agentId: string | null;
   text: string;
-  /** Who wrote it. Null for spoken words. */
+  /** The person who wrote the message. Null for spoken words. */
   person: string | null;
 }
 

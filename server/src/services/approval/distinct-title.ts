@@ -56,7 +56,7 @@ export function distinctTitle(
     if (!canMention(engine, chatId, place)) continue;
     const isLater = asked !== undefined && created > asked;
     if (!isLater && asksForPayment(message, { input: stored, created: engine.now() })) repetition = AGAIN;
-    // Only titles that are alike have to be told apart. Those in a round stay as they are, because others read them.
+    // Only cards with equal titles have to be told apart. Those in a round keep their titles, because others read them.
     const isElsewhere = place !== chatId && engine.store.sharedRound(place);
     if (isElsewhere || !isTitled(card.title, title)) continue;
     const difference = differingArgument(stored, card.input);

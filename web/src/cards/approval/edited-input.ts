@@ -228,7 +228,7 @@ function withoutCommonRows(input: ActionInput, other: ActionInput): ActionInput 
 /** The sums, days and times in a text, such as "1.250,00 €", "3. Mai", "Montag" and "9 Uhr". */
 const IN_TEXT =
   /(?:Mon|Diens|Donners|Frei|Sams|Sonn)tag|Mittwoch|\d[\d.]{0,12},\d\d(?:\s?€)?|\d[\d.]{0,12}\s?(?:€|(?:EUR|Euro|CHF|Franken)\b)|\d\d?\.\s?(?:\d\d?\.(?:\d{2,4})?|(?:Jan|Feb|Mär|Apr|Mai|Jun|Jul|Aug|Sep|Okt|Nov|Dez)\p{L}*)|\d\d?(?::\d\d|\s?Uhr)/gu;
-/** What `IN_TEXT` finds, and all other numbers, such as "40" in the "Menge: 40" of an announced order. */
+/** Finds the days, times and sums of `IN_TEXT`, and all other numbers, such as "40" in the text "Menge: 40" of an order. */
 const QUANTITY_IN_TEXT = new RegExp(`${IN_TEXT.source}|\\d+(?:\\.\\d{3})*`, 'gu');
 
 /**

@@ -115,7 +115,7 @@ export class PageSaves {
       return dataset;
     } catch (error) {
       const isRefused = error instanceof RequestError && !isMissingAnswer(error);
-      // What never left is not stored, even if somebody else has made the same change meanwhile.
+      // A change that never left the page is not stored, even if somebody else has made the same one meanwhile.
       if (!isRefused && !(error instanceof NeverSent)) {
         for (const part of [value, ...(added?.first ?? []), ...(added?.last ?? [])]) unsure.add(textOf(part));
         // Often only the answer is lost. The person would enter the value again, and the page would give it a new id.

@@ -13,7 +13,7 @@ export interface UrlFile {
   size: number;
   /** The hash of the content, as lower-case hexadecimal digits. */
   sha256: string;
-  /** The last change. Approvals of earlier releases lack it. */
+  /** The time of the file's last change. Approvals of earlier releases lack it. */
   modified?: Timestamp;
 }
 

@@ -28,15 +28,16 @@ export function requestFiles(
   const last = (hasOwn ? message : earlier.at(-1))?.created ?? '';
   const oldest = new Date(Date.parse(message.created) - FILES_MS).toISOString();
   const made = new Map<string, Attachment>();
-  // The newest come first.
+  // Newer files come first in the list.
   for (const file of filesMadeFor(store, chatId)) {
     const earlierVersion = sameFile(sent, file.name);
     const isMeant = earlierVersion
       ? file.created > earlierVersion.created
       : !onlySent && file.created > last && file.created > oldest;
+    if (!isMeant) continue;
     // Each task may have made a file of that name for another customer.
     const version = earlierVersion ? file.name : `${madeIn(store, file)?.id}/${file.name}`;
-    if (isMeant && !made.has(version)) made.set(version, file);
+    if (!made.has(version)) made.set(version, file);
   }
   const replaced = new Set([...made.values()].map(({ name }) => sameFile(sent, name)));
   const kept = sent.filter((file) => !replaced.has(file));

@@ -55,7 +55,7 @@ function filesOfAgents(
 ): Attachment[] {
   const isNamed = (name: string) => namesAnyVersion(brief, name) && !store.chat(chatId)?.projectId;
   const made: Attachment[] = [];
-  // The newest come first.
+  // Newer files come first in the list.
   for (const file of filesMadeFor(store, chatId)) {
     const earlier = sameFile(sent, file.name);
     const isMeant = earlier ? earlier.created < file.created : isNamed(file.name);

@@ -72,7 +72,7 @@ export function continueFromChat(
   // The task has its own files, those from before it, and those of words that it got earlier.
   const hasMessage = (id: string) =>
     store.message(id)?.taskId === taskId || tasks.state.forwarded.get(id)?.taskId === taskId;
-  // Earlier memos are no part of these words.
+  // Voice memos that the person sent earlier are no part of these words.
   const isNew = ({ messageId: sentWith, created, kind }: Attachment) =>
     sentWith === messageId || (created > ordered && kind !== 'voice' && !hasMessage(sentWith ?? ''));
   // The results of other tasks stay out, because they may be for other customers.

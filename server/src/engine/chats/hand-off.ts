@@ -10,7 +10,7 @@ import { cut, ofAgent, theAgent } from '@norv/shared/text';
 import { tx } from '#db/tx.ts';
 import { chatsBefore, markCopy } from '#services/approval/handed-over.ts';
 import { Attachments } from '#services/files/attachments/index.ts';
-import { requestFiles } from '#services/files/attachments/request-files.ts';
+import { requestFiles } from '#services/files/attachments/meant-files.ts';
 import { namedAgent, sameNameRefusal } from '#services/named-agent.ts';
 import { asText } from '#services/text.ts';
 import type { Engine } from '../index.ts';

@@ -31,8 +31,7 @@ import { changeCard } from '#services/announce.ts';
 import { SIGN_IN_TO_CLAUDE } from '#services/budget/texts.ts';
 import { readDepartmentList, readProposalList } from '#services/ceo/proposals.ts';
 import { ATTACHMENTS_PER_MESSAGE } from '#services/files/attachments/index.ts';
-import { requestFiles } from '#services/files/attachments/request-files.ts';
-import { recentAttachments } from '#services/files/attachments/task-copy.ts';
+import { recentFiles, requestFiles } from '#services/files/attachments/meant-files.ts';
 import { assertNotOwner } from '#services/people/names.ts';
 import { normalizedName } from '#services/text.ts';
 import { readVoiceWish } from '#services/voice/wishes.ts';
@@ -417,7 +416,7 @@ function filesFor(
   if (!card || !firstMessage.trim() || store.archived(agent.id)) return [];
   const requested = requestFiles(engine, card.chatId, cardId).map(({ id }) => id);
   const oldest = Date.parse(card.created) - REQUEST_MS;
-  const files = recentAttachments(engine, card.chatId, cardId)
+  const files = recentFiles(engine, card.chatId, cardId)
     .filter(({ id, kind }) => kind !== 'voice' || requested.includes(id))
     .filter(({ created }) => Date.parse(created) > oldest)
     .slice(-ATTACHMENTS_PER_MESSAGE);

@@ -3,7 +3,7 @@ import { CEO_ID, OWNER_ID } from '@norv/shared/team/people';
 import { describe, expect, it } from 'vitest';
 import { putMessage, testAgent } from '#db/store/testing.ts';
 import { MockAdapter } from '#runtime/mock/index.ts';
-import { requestFiles } from '#services/files/attachments/request-files.ts';
+import { requestFiles } from '#services/files/attachments/meant-files.ts';
 import { handOff } from '../chats/hand-off.ts';
 import { whenIdle } from '../chats/queue.ts';
 import { testEngine } from '../testing.ts';

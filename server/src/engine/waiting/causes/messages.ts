@@ -5,7 +5,7 @@ import type { WaitingTurn } from '#db/store/waiting-turns.ts';
 import { lines } from '#prompts/text.ts';
 import { NORV_LIMIT_REASON } from '#services/budget/texts.ts';
 import { Attachments } from '#services/files/attachments/index.ts';
-import { requestFiles } from '#services/files/attachments/request-files.ts';
+import { requestFiles } from '#services/files/attachments/meant-files.ts';
 import { oneLineShort } from '#services/text.ts';
 import { agentPrompt, type HandOffNote, receptionPrompt } from '../../chats/hand-off-prompt.ts';
 import type { Engine } from '../../index.ts';

@@ -25,10 +25,11 @@ import { VOICE_MEMO_MAX } from '#services/voice/speech.ts';
 import { mimeFromName } from '../media/types.ts';
 import { keepRoundFiles } from './handover.ts';
 import { ATTACHMENT_MAX, ATTACHMENTS_PER_MESSAGE } from './limits.ts';
+import { filesForTask } from './meant-files.ts';
 import { essence, kindOf, safeName } from './names.ts';
 import { directFiles, listText, type PromptOptions, promptText, shortText } from './prompt.ts';
 import { storedFile } from './read.ts';
-import { copyForAgent, inTask } from './task-copy.ts';
+import { copyForAgent } from './task-copy.ts';
 import { agentAttachmentsFolder, writeAttachment } from './write.ts';
 
 type AttachmentsEngine = Pick<
@@ -220,10 +221,11 @@ export class Attachments {
     chatId: string,
     fromMessage: string | null,
     taskFolder: string,
-    planMessage?: string | null,
-    brief?: string,
+    planMessage: string | null = null,
+    brief = '',
   ): string {
-    return inTask(this.#engine, chatId, fromMessage, taskFolder, planMessage, brief);
+    const files = filesForTask(this.#engine, chatId, fromMessage, planMessage, brief);
+    return copyForAgent(this.#engine, taskFolder, files);
   }
 
   /** Copies attachments into a task's folder. Returns the note for its agent, which is empty without attachments. */

@@ -1,6 +1,6 @@
 import { extname, posix } from 'node:path';
-import type { Attachment, AttachmentKind } from '@norv/shared/records/message';
-import { cut, withoutCopyNumber } from '@norv/shared/text';
+import type { AttachmentKind } from '@norv/shared/records/message';
+import { cut } from '@norv/shared/text';
 
 /**
  * Returns the kind of an attachment. `mime` must be lower case and without parameters. SVG and AVIF count as plain
@@ -47,20 +47,6 @@ const READABLE_FORMATS = [
   // Photos of an iPhone, and scans.
   { to: '.jpg', from: ['.heic', '.heif', '.tif', '.tiff', '.bmp'] },
 ];
-
-/**
- * Finds the file of which one with this name is another version: the newest file of the same name, or else the newest
- * one whose name differs only by a browser's number. Two different files may be called "Vertrag.docx" and
- * "Vertrag (1).docx".
- */
-export function sameFile(files: readonly Attachment[], name: string): Attachment | undefined {
-  const original = withoutCopyNumber(name);
-  const newestFirst = [...files].sort((a, b) => Date.parse(b.created) - Date.parse(a.created));
-  return (
-    newestFirst.find((file) => file.name === name) ??
-    newestFirst.find((file) => withoutCopyNumber(file.name) === original)
-  );
-}
 
 /**
  * Turns any given name into a safe file name: one path segment that is not hidden, and short enough to take the extra

@@ -3,19 +3,16 @@ import { join } from 'node:path';
 import { errorText } from '@norv/shared/errors';
 import { sizeText } from '@norv/shared/format';
 import type { Attachment } from '@norv/shared/records/message';
-import type { Task } from '@norv/shared/records/task';
 import type { Timestamp } from '@norv/shared/records/timestamp';
-import { withoutCopyNumber } from '@norv/shared/text';
 import { uniqueName } from '#base/files/free-names.ts';
 import { openStored, readStored, type StoredFile } from '#base/files/stored-file.ts';
 import { removeInside, statusOf } from '#base/safe-fs/index.ts';
 import type { Engine } from '#engine/index.ts';
 import { inertLine } from '#prompts/result-block.ts';
 import { storedExtract } from './extract.ts';
-import { ATTACHMENTS_PER_MESSAGE } from './limits.ts';
-import { sameFile, stemOf } from './names.ts';
+import { madeIn, TASK_FILES_MAX } from './meant-files.ts';
+import { stemOf } from './names.ts';
 import { storedFile } from './read.ts';
-import { fileSeriesBefore } from './series.ts';
 import { ATTACHMENTS, writeAttachment } from './write.ts';
 
 /*
@@ -24,91 +21,6 @@ import { ATTACHMENTS, writeAttachment } from './write.ts';
  */
 
 type TaskCopyEngine = Pick<Engine, 'store' | 'config' | 'tasks'>;
-
-export function inTask(
-  engine: TaskCopyEngine,
-  chatId: string,
-  fromMessage: string | null,
-  taskFolder: string,
-  planMessage: string | null = null,
-  brief = '',
-): string {
-  const planned = planMessage ? recentAttachments(engine, chatId, planMessage) : [];
-  const recent = recentAttachments(engine, chatId, fromMessage);
-  const isPlanned = ({ id }: Attachment) => planned.some((file) => file.id === id);
-  const known = [...planned, ...recent.filter((file) => !isPlanned(file))];
-  const sent = [...known, ...namedFiles(engine, chatId, fromMessage, brief, known)];
-  // Of too many files, the first ones are left out.
-  return copyForAgent(engine, taskFolder, [...sent, ...filesOfAgents(engine, chatId, sent, brief)]);
-}
-
-/**
- * The versions that agents have made of these files since, also in tasks given from this chat. The person means them when
- * they order another change. Also the files that only the brief names, except in a project, whose folder may have newer
- * ones. Each task may have made a file of that name for another customer, so the newest one of each counts.
- */
-function filesOfAgents(
-  { store }: Pick<Engine, 'store'>,
-  chatId: string,
-  sent: readonly Attachment[],
-  brief: string,
-): Attachment[] {
-  const isNamed = (name: string) => namesAnyVersion(brief, name) && !store.chat(chatId)?.projectId;
-  const made: Attachment[] = [];
-  // Newer files come first in the list.
-  for (const file of filesMadeFor(store, chatId)) {
-    const earlier = sameFile(sent, file.name);
-    const isMeant = earlier ? earlier.created < file.created : isNamed(file.name);
-    const newer = made.filter(({ name }) => name === file.name);
-    const isReplaced = newer.some((other) => madeIn(store, other)?.id === madeIn(store, file)?.id);
-    if (isMeant && !isReplaced && newer.length < SAME_NAME_MAX) made.unshift(file);
-  }
-  return made;
-}
-
-/** The task in which an agent has made the file. */
-export function madeIn(store: Engine['store'], { messageId }: Attachment): Task | null {
-  const message = store.message(messageId ?? '');
-  return message?.author === 'agent' && message.taskId ? store.task(message.taskId) : null;
-}
-
-/**
- * Whether the text names a file other than by its full path. The path already leads to the right one of several files
- * with that name, which may be for different customers.
- */
-function namesAnyVersion(text: string, name: string): boolean {
-  const before = text.split(name).slice(0, -1);
-  return before.some((part) => !FULL_PATH.test(part.slice(-PATH_MAX).split(/\s/).at(-1) ?? ''));
-}
-
-const FULL_PATH = /(?:^|[^\p{L}\p{N}._~-])\/(?:.*\/)?$/u;
-const PATH_MAX = 500;
-
-/** The files that agents have made in this chat or in tasks given from it, the newest first. */
-export function filesMadeFor(store: Engine['store'], chatId: string): Attachment[] {
-  const principal = store.principalOf(chatId);
-  return store
-    .filesMadeFor(chatId, NAMED_FILES_MAX)
-    .filter(({ chatId: place }) => store.inContext(place, principal));
-}
-
-/**
- * The newest file of each name that stands in the brief, also without the number that a browser has added. Leaves out
- * names that the task gets already.
- */
-function namedFiles(
-  { store }: Pick<Engine, 'store'>,
-  chatId: string,
-  fromMessage: string | null,
-  brief: string,
-  known: readonly Attachment[],
-): Attachment[] {
-  const names = new Set(known.map(({ name }) => name));
-  const isNamed = (name: string) => brief.includes(name) || brief.includes(withoutCopyNumber(name));
-  return store
-    .filesSentBefore(chatId, fromMessage, NAMED_FILES_MAX)
-    .filter(({ name }) => isNamed(name) && !names.has(name) && names.add(name));
-}
 
 /**
  * Copies attachments into the folder of a task. Returns the note that tells its agent where the copies are, and which
@@ -123,7 +35,9 @@ export function copyForAgent(
   const target = targetIn(engine, taskFolder);
   if (!target) return NOT_COPIED;
   let copied = 0;
-  const files = attachments.slice(-FILES_MAX).sort((a, b) => Date.parse(a.created) - Date.parse(b.created));
+  const files = attachments
+    .slice(-TASK_FILES_MAX)
+    .sort((a, b) => Date.parse(a.created) - Date.parse(b.created));
   const lines = files.map((attachment, index) => {
     const { name, messageId } = attachment;
     // The newest version keeps the name, because the brief calls it that.
@@ -146,7 +60,7 @@ export function copyForAgent(
     return `- ${ATTACHMENTS}/${copy.name} (${attachment.mime}, ${sizeText(copy.size)}${origin})${more}`;
   });
   if (copied === 0) return NOT_COPIED;
-  if (attachments.length > FILES_MAX) lines.push(TOO_MANY);
+  if (attachments.length > TASK_FILES_MAX) lines.push(TOO_MANY);
   // A corrected file often has the name of the one before it, whose copy is then called "Angebot-2.xlsx".
   const order = files.length > 1 ? ', die neueste zuletzt' : '';
   const heading = `Der Nutzer hat Dateien mitgeschickt, sie liegen in deinem Arbeitsordner${order}:`;
@@ -169,40 +83,9 @@ export function copyToTask(
   return copies;
 }
 
-const MESSAGES_OF_PEOPLE = 6;
-/** The most files of a chat that are searched for certain names. */
-const NAMED_FILES_MAX = 200;
-/** The most messages of a thread that are searched for files. */
-const THREAD_MAX = 120;
-/** The most files that a task gets at once. */
-const FILES_MAX = MESSAGES_OF_PEOPLE * ATTACHMENTS_PER_MESSAGE;
-/** The most files of one name that a task gets of those that agents have made. */
-const SAME_NAME_MAX = 5;
-const TOO_MANY = `Das sind nur die neuesten ${FILES_MAX} Dateien, die älteren fehlen. Sag das dem Nutzer.`;
+const TOO_MANY = `Das sind nur die neuesten ${TASK_FILES_MAX} Dateien, die älteren fehlen. Sag das dem Nutzer.`;
 const NOT_COPIED =
   'Der Nutzer hat Dateien mitgeschickt, die sich nicht in deinen Arbeitsordner kopieren ließen. Brauchst du sie, bitte ihn, sie noch einmal zu schicken.';
-
-/**
- * The files of the person's last messages, and those of the thread that `fromMessage` answers, which may be much older.
- * Files that were sent one after another are not torn apart.
- */
-export function recentAttachments(
-  { store }: Pick<Engine, 'store'>,
-  chatId: string,
-  fromMessage: string | null,
-): Attachment[] {
-  const earlier = store.humanMessages(chatId, MESSAGES_OF_PEOPLE + FILES_MAX, fromMessage);
-  const recent = earlier.splice(-MESSAGES_OF_PEOPLE);
-  const [first] = recent;
-  const series = first?.attachments?.length ? fileSeriesBefore(first, earlier) : [];
-  const newest = [...series, ...recent];
-  const threadId = store.message(fromMessage ?? '')?.threadId;
-  const inThread = threadId ? store.threadAfter(chatId, threadId, null, THREAD_MAX) : [];
-  const older = inThread.filter(
-    ({ author, created }) => author === 'human' && created < (newest[0]?.created ?? ''),
-  );
-  return [...older, ...newest].flatMap(({ attachments = [] }) => attachments);
-}
 
 interface Target {
   folder: string;

@@ -1,0 +1,184 @@
+import type { Attachment, Message } from '@norv/shared/records/message';
+import type { Task } from '@norv/shared/records/task';
+import { withoutCopyNumber } from '@norv/shared/text';
+import type { Engine } from '#engine/index.ts';
+import { isHandOffCopy } from '#services/approval/handed-over.ts';
+import { ATTACHMENTS_PER_MESSAGE } from './limits.ts';
+
+/*
+ * Finds the files that somebody means with their words. People rarely name them: they send a file and write "Gib das
+ * Ben" ten minutes later, when an agent has made a newer version of it.
+ */
+
+type StoreEngine = Pick<Engine, 'store'>;
+
+/** The most files that a task gets at once. */
+export const TASK_FILES_MAX = 6 * ATTACHMENTS_PER_MESSAGE;
+/** The person's last messages whose files a new task gets. */
+const RECENT_MESSAGES = 6;
+/** The most messages of a thread that are searched for files. */
+const THREAD_MAX = 120;
+/** The most files of a chat that are searched for certain names. */
+const SEARCHED_MAX = 200;
+/** The most files of one name that agents have made and that are given on. */
+const SAME_NAME_MAX = 5;
+/** How long files also belong to the person's next message. */
+const FILES_MS = 30 * 60_000;
+
+/**
+ * The files for a new task: those that the person has sent lately or before `planMessage`, those that the `brief`
+ * names, and the versions that agents have made of them since. Of too many files, the first ones matter least.
+ */
+export function filesForTask(
+  engine: StoreEngine,
+  chatId: string,
+  fromMessage: string | null,
+  planMessage: string | null,
+  brief: string,
+): Attachment[] {
+  const planned = planMessage ? recentFiles(engine, chatId, planMessage) : [];
+  const recent = recentFiles(engine, chatId, fromMessage);
+  const known = [...new Map([...planned, ...recent].map((file) => [file.id, file])).values()];
+  const sent = [...known, ...namedFiles(engine, chatId, fromMessage, brief, known)];
+  // The folder of a project may have newer files than its chats.
+  const isInProject = Boolean(engine.store.chat(chatId)?.projectId);
+  return [...sent, ...madeFiles(engine, chatId, sent, ({ name }) => !isInProject && isNamed(brief, name))];
+}
+
+/**
+ * The files to which a person's message refers: its own, or else those that the person sent right before it. Newer
+ * versions that agents have made replace them. Also what else agents have made since the person's last message, unless
+ * `onlySent` is set. The copy of a request that was handed over has brought its files along. `messageId` may also be a
+ * later card that answers it.
+ */
+export function requestFiles(
+  engine: StoreEngine,
+  chatId: string,
+  messageId: string,
+  { onlySent = false } = {},
+): Attachment[] {
+  const earlier = engine.store.humanMessages(chatId, ATTACHMENTS_PER_MESSAGE + 1, messageId);
+  const message = earlier.pop();
+  if (!message) return [];
+  const hasOwn = Boolean(message.attachments?.length) || isHandOffCopy(engine, message.id);
+  const sent = filesOf(hasOwn ? [message] : seriesBefore(message, earlier));
+  // An internal file from before the person's last message must not go out with what they ask for next.
+  const last = (hasOwn ? message : earlier.at(-1))?.created ?? '';
+  const oldest = new Date(Date.parse(message.created) - FILES_MS).toISOString();
+  const isNew = ({ created }: Attachment) => !onlySent && created > last && created > oldest;
+  const made = madeFiles(engine, chatId, sent, isNew);
+  const replaced = made.map(({ name }) => sameFile(sent, name));
+  return [...sent.filter((file) => !replaced.includes(file)), ...made].slice(-ATTACHMENTS_PER_MESSAGE);
+}
+
+/**
+ * The files of the person's last messages, and those of the thread that `fromMessage` answers, which may be much older.
+ * Files that were sent one after another are not torn apart.
+ */
+export function recentFiles(
+  { store }: StoreEngine,
+  chatId: string,
+  fromMessage: string | null,
+): Attachment[] {
+  const earlier = store.humanMessages(chatId, RECENT_MESSAGES + TASK_FILES_MAX, fromMessage);
+  const recent = earlier.splice(-RECENT_MESSAGES);
+  const [first] = recent;
+  const newest = first?.attachments?.length ? [...seriesBefore(first, earlier), ...recent] : recent;
+  const threadId = store.message(fromMessage ?? '')?.threadId;
+  const inThread = threadId ? store.threadAfter(chatId, threadId, null, THREAD_MAX) : [];
+  const older = inThread.filter(
+    ({ author, created }) => author === 'human' && created < (newest[0]?.created ?? ''),
+  );
+  return filesOf([...older, ...newest]);
+}
+
+/**
+ * The messages whose files belong to `next`: those right before it, back to the last one without a file or to a long
+ * pause. People often send a PDF, or one photo after another, and then say what to do with them.
+ */
+function seriesBefore(next: Message, earlier: readonly Message[]): Message[] {
+  const lastOther = earlier.findLastIndex(({ attachments, created }, index) => {
+    const following = earlier[index + 1] ?? next;
+    return !attachments?.length || Date.parse(following.created) - Date.parse(created) >= FILES_MS;
+  });
+  return earlier.slice(lastOther + 1);
+}
+
+function filesOf(messages: readonly Message[]): Attachment[] {
+  return messages.flatMap(({ attachments = [] }) => attachments);
+}
+
+/**
+ * The person's newest file of each name that stands in the brief, also without the number that a browser has added.
+ * Leaves out names that the task gets already.
+ */
+function namedFiles(
+  { store }: StoreEngine,
+  chatId: string,
+  fromMessage: string | null,
+  brief: string,
+  known: readonly Attachment[],
+): Attachment[] {
+  const names = new Set(known.map(({ name }) => name));
+  return store
+    .filesSentBefore(chatId, fromMessage, SEARCHED_MAX)
+    .filter(({ name }) => brief.includes(name) || brief.includes(withoutCopyNumber(name)))
+    .filter(({ name }) => !names.has(name) && names.add(name));
+}
+
+/**
+ * The files that agents have made in this chat or in tasks given from it, the oldest first: newer versions of those in
+ * `sent`, and others that are meant. Each task may have made a file of that name for another customer, so the newest
+ * one of each counts.
+ */
+function madeFiles(
+  { store }: StoreEngine,
+  chatId: string,
+  sent: readonly Attachment[],
+  isMeant: (file: Attachment) => boolean,
+): Attachment[] {
+  const principal = store.principalOf(chatId);
+  const made: Attachment[] = [];
+  // Newer files come first in the list.
+  for (const file of store.filesMadeFor(chatId, SEARCHED_MAX)) {
+    const earlier = sameFile(sent, file.name);
+    if (earlier ? earlier.created >= file.created : !isMeant(file)) continue;
+    if (!store.inContext(file.chatId, principal)) continue;
+    const newer = made.filter(({ name }) => name === file.name);
+    const isReplaced = newer.some((other) => madeIn(store, other)?.id === madeIn(store, file)?.id);
+    if (!isReplaced && newer.length < SAME_NAME_MAX) made.unshift(file);
+  }
+  return made;
+}
+
+/**
+ * Finds the file of which one with this name is another version: the newest file of the same name, or else the newest
+ * one whose name differs only by a browser's number. Two different files may be called "Vertrag.docx" and
+ * "Vertrag (1).docx".
+ */
+function sameFile(files: readonly Attachment[], name: string): Attachment | undefined {
+  const original = withoutCopyNumber(name);
+  const newestFirst = [...files].sort((a, b) => Date.parse(b.created) - Date.parse(a.created));
+  return (
+    newestFirst.find((file) => file.name === name) ??
+    newestFirst.find((file) => withoutCopyNumber(file.name) === original)
+  );
+}
+
+/** The task in which an agent has made the file. */
+export function madeIn(store: Engine['store'], { messageId }: Attachment): Task | null {
+  const message = store.message(messageId ?? '');
+  return message?.author === 'agent' && message.taskId ? store.task(message.taskId) : null;
+}
+
+/**
+ * Whether the brief names a file other than by its full path. The path already leads to the right one of several files
+ * with that name, which may be for different customers.
+ */
+function isNamed(brief: string, name: string): boolean {
+  const before = brief.split(name).slice(0, -1);
+  return before.some((part) => !FULL_PATH.test(part.slice(-PATH_MAX).split(/\s/).at(-1) ?? ''));
+}
+
+const FULL_PATH = /(?:^|[^\p{L}\p{N}._~-])\/(?:.*\/)?$/u;
+const PATH_MAX = 500;

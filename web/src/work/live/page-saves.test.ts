@@ -65,13 +65,29 @@ test('two windows add entries at the same moment, and one of them twice', async 
     first.set(with_({ id: 'a' })),
     second.set([{ id: 'b' }, { id: 1 }]),
     first.set(with_({ id: 'c' })),
-    // Both pages have counted on to the same number.
-    first.set(with_({ id: 2, title: 'd' })),
-    second.set([{ id: 1 }, { id: 2, title: 'e' }]),
+    second.set([{ id: 1 }, { id: 2 }]),
   ]);
-  expect(daemon.value()).toHaveLength(6);
   const ids = (daemon.value() as { id: unknown }[]).map(({ id }) => id);
-  expect(new Set(ids).size).toBe(6);
+  expect(ids).toHaveLength(5);
+  expect(new Set(ids)).toEqual(new Set([1, 2, 'a', 'b', 'c']));
+});
+
+test('two people who mark the same order at the same moment mark no other one', async () => {
+  const daemon = daemonWith([{ id: 4710, paid: 'Jo' }]);
+  const [first, second] = [daemon.open({ slow: 9 }), daemon.open({ slow: 9 })];
+  const marked = (mark: object) => [
+    { id: 4710, paid: 'Jo' },
+    { id: 4711, ...mark },
+  ];
+  const saves = await Promise.allSettled([
+    first.set(marked({ welcomed: 'Jo' })),
+    second.set(marked({ paid: 'Kim' })),
+  ]);
+  expect(saves.map(({ status }) => status)).toEqual(['fulfilled', 'rejected']);
+  expect(daemon.value()).toEqual(marked({ welcomed: 'Jo' }));
+  // The page now has the first mark, so the second one can be made again.
+  await second.set(marked({ welcomed: 'Jo', paid: 'Kim' }));
+  expect(daemon.value()).toEqual(marked({ welcomed: 'Jo', paid: 'Kim' }));
 });
 
 test('a page that goes on with its own value saves each change once, before it hears of the first', async () => {

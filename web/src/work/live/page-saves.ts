@@ -219,9 +219,6 @@ function withAdditions(
   const arrived = countOf(list.map(textOf));
   for (const [text, count] of countOf(old.map(textOf))) arrived.set(text, (arrived.get(text) ?? 0) - count);
   const taken = new Set(list.map(idOf));
-  let lastId = 0;
-  for (const id of [...list, ...first, ...last].map(idOf))
-    if (typeof id === 'number') lastId = Math.max(lastId, id);
   let isRefused = false;
   const free = (entries: readonly unknown[]) =>
     entries.flatMap((entry) => {
@@ -234,14 +231,9 @@ function withAdditions(
         return [];
       }
       if (texts.has(text)) return [];
-      if (!taken.has(id)) return [entry];
-      if (typeof id !== 'number' || !isRecord(entry)) {
-        isRefused = true;
-        return [];
-      }
-      // Two pages have counted on from the same list.
-      lastId += 1;
-      return [{ ...entry, id: lastId }];
+      // With a free number instead, a mark such as "paid" would belong to another order.
+      if (taken.has(id)) isRefused = true;
+      return [entry];
     });
   const merged = [...free(first), ...list, ...free(last)];
   return isRefused ? null : merged;

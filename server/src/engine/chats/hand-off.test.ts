@@ -152,6 +152,24 @@ describe('a hand-off', () => {
     expect(contents).toEqual(['Angebot Köln', 'Angebot Bonn']);
   });
 
+  it("keeps the person's file beside one of that name from a task that was given before", async () => {
+    const { engine, store, turns, ada, ben } = colleagues();
+    const place = { workspaceId: ada.agent.workspaceId, agentId: ada.agent.id, chatId: ada.chat.id };
+    const { id: taskId } = store.createTask({ ...place, title: 'Angebot Bonn', description: '' });
+    for (const values of [{ author: 'human' }, { author: 'agent', taskId }] as const) {
+      await setTimeout(5);
+      const { id } = store.addMessage({ chatId: ada.chat.id, text: 'Hier', ...values });
+      engine.attachments.bind([await upload(engine, ada.chat.id, 'Angebot.pdf', values.author)], id);
+    }
+    const fromMessage = store.addMessage({ chatId: ada.chat.id, author: 'human', text: 'Gib Ben meins' }).id;
+    handOff(engine, ada, 'Ben', {}, 'Gib Ben meins', [], { fromMessage });
+    const files = store.messages(ben.chat.id).at(-1)?.attachments ?? [];
+    const contents = files.map(({ id }) => readFileSync(engine.attachments.path(id).path, 'utf8'));
+    expect(contents).toEqual(['human', 'agent']);
+    await whenIdle(engine);
+    expect(turns[0]?.prompt).toContain('aus Aufträgen: Angebot.pdf (5 B) aus „Angebot Bonn“');
+  });
+
   it('says that the request was spoken in a call', async () => {
     const { engine, store, turns, ada, ben } = colleagues();
     pass(engine, ada, 'Ben', { call: true });

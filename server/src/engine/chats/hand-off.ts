@@ -1,5 +1,6 @@
 /** Hands a person's request over to a better suited colleague, who answers in their own chat with that person. */
 
+import { sizeText } from '@norv/shared/format';
 import type { Agent } from '@norv/shared/records/agent';
 import type { HandoffCard } from '@norv/shared/records/cards';
 import type { Chat } from '@norv/shared/records/chat';
@@ -10,7 +11,7 @@ import { cut, ofAgent, theAgent } from '@norv/shared/text';
 import { tx } from '#db/tx.ts';
 import { chatsBefore, markCopy } from '#services/approval/handed-over.ts';
 import { Attachments } from '#services/files/attachments/index.ts';
-import { requestFiles } from '#services/files/attachments/meant-files.ts';
+import { madeIn, requestFiles } from '#services/files/attachments/meant-files.ts';
 import { namedAgent, sameNameRefusal } from '#services/named-agent.ts';
 import { asText } from '#services/text.ts';
 import type { Engine } from '../index.ts';
@@ -71,9 +72,9 @@ export function handOff(
     call,
     written: fromMessage ? engine.store.message(fromMessage)?.created : undefined,
   };
-  const request = requestOf(engine, chat, original, fromMessage);
+  const { made, ...request } = requestOf(engine, chat, original, fromMessage);
   const chats = [source.chat.id, ...chatsBefore(engine, fromMessage)];
-  const copy = post(engine, source, target, chat, note, had, request, chats);
+  const copy = post(engine, source, target, chat, { ...note, made }, had, request, chats);
   engine.store.audit(source.agent?.id ?? 'norv', 'chat.handed_off', copy.id, {
     to: target?.id ?? 'norv',
     reason: note.reason,
@@ -125,7 +126,12 @@ interface Request {
   files: readonly Attachment[];
 }
 
-function requestOf(engine: Engine, to: Chat, original: string, fromMessage: string | null): Request {
+function requestOf(
+  engine: Engine,
+  to: Chat,
+  original: string,
+  fromMessage: string | null,
+): Request & Pick<HandOffNote, 'made'> {
   const source = fromMessage ? engine.store.message(fromMessage) : null;
   if (!source) return { text: original, files: [] };
   const { id, chatId, text } = source;
@@ -135,6 +141,12 @@ function requestOf(engine: Engine, to: Chat, original: string, fromMessage: stri
   return {
     text: files.length === sent.length ? text : Attachments.shortText({ text, attachments: sent }),
     files,
+    made: sent
+      .flatMap((file) => {
+        const task = madeIn(engine.store, file);
+        return task ? `${file.name} (${sizeText(file.size)}) aus „${task.title}“` : [];
+      })
+      .join(', '),
   };
 }
 

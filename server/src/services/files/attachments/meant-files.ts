@@ -67,7 +67,11 @@ export function requestFiles(
   const oldest = new Date(Date.parse(message.created) - FILES_MS).toISOString();
   const isNew = ({ created }: Attachment) => !onlySent && created > last && created > oldest;
   const made = madeFiles(engine, chatId, sent, isNew);
-  const replaced = made.map(({ name }) => sameFile(sent, name));
+  const replaced = made.map((file) => {
+    const earlier = sameFile(sent, file.name);
+    // A task that was given before the person sent theirs has made another file of that name.
+    return earlier && (madeIn(engine.store, file) ?? file).created > earlier.created ? earlier : undefined;
+  });
   return [...sent.filter((file) => !replaced.includes(file)), ...made].slice(-ATTACHMENTS_PER_MESSAGE);
 }
 

@@ -55,7 +55,7 @@ test('going back stays inside the app, even from a page that was opened directly
 });
 
 test('a call goes on while another page is opened, and going back after it does not start it again', async () => {
-  const { currentRoute, navigate, replaceRoute } = router;
+  const { currentRoute, navigate, navigateBack, replaceRoute } = router;
   navigate({ section: 'chats', id: 'cht_2' });
   navigate({ section: 'call', id: 'agt_1' });
   const open = vi.spyOn(window, 'open');
@@ -64,6 +64,15 @@ test('a call goes on while another page is opened, and going back after it does 
   expect(currentRoute()).toEqual({ section: 'call', id: 'agt_1' });
   replaceRoute({ section: 'tasks', id: 'tsk_2' });
   history.back();
+  await page.settled();
+  expect(currentRoute()).toEqual({ section: 'chats', id: 'cht_2' });
+
+  navigate({ section: 'chats', id: 'cht_3' });
+  navigate({ section: 'call', id: 'agt_1' });
+  replaceRoute({ section: 'chats', id: 'cht_3' });
+  await page.settled();
+  expect(currentRoute()).toEqual({ section: 'chats', id: 'cht_3' });
+  navigateBack({ section: 'tasks' });
   await page.settled();
   expect(currentRoute()).toEqual({ section: 'chats', id: 'cht_2' });
 });

@@ -103,10 +103,16 @@ export function navigateBack(route: Route): void {
   else replaceRoute(route);
 }
 
-/** Opens a route in place of the current history entry, so that going back skips the current page. */
+/**
+ * Opens a route in place of the current history entry, so that going back skips the current page. If the entry before
+ * it shows the same route, the history returns to that one, because going back would otherwise do nothing.
+ */
 export function replaceRoute(route: Route): void {
   history.replaceState({ ...entryState(), norvIdx: index }, '', routeHash(route));
   show();
+  if (index === 0 || hashes.get(index - 1) !== routeHash(route)) return;
+  index -= 1;
+  history.back();
 }
 
 /** Returns the route to which going back leads, or undefined if this page hasn't recorded it since it was loaded. */

@@ -150,7 +150,7 @@ test(
     expect(page.url()).toContain(`#/chats/${chat.id}`);
     expect(await countOpenAudio(page)).toEqual({ tracks: 0, contexts: 0 });
     const calls = call.received.filter(({ type }) => type === 'ready').length;
-    await page.goBack();
+    await page.goForward();
     await page.getByRole('button', { name: 'Ada anrufen' }).waitFor();
     expect(await screenOf(page).count()).toBe(0);
     expect(call.received.filter(({ type }) => type === 'ready')).toHaveLength(calls);

@@ -11,7 +11,11 @@ export function workStays({ type }: Chat): string {
   const cancelled = isRound
     ? ' Auch abgebrochene Aufträge sehen alle weiter. Soll das jemand nicht, nimm ihn vorher aus der Runde.'
     : '';
-  return `Fertige Aufträge und Artefakte daraus bleiben für ${finders} auffindbar, bis du sie unter „Gedächtnis“ entfernst.${cancelled} Geschickte und erstellte Dateien bleiben unter „Dateien“, bis du sie dort löschst.`;
+  // What people send to a round lies outside the files area.
+  const files = isRound
+    ? 'Dateien von Agenten und aus Aufträgen bleiben unter „Dateien“, bis du sie dort löschst. Was ihr sonst geschickt habt, findet danach niemand mehr: Lade es vorher herunter.'
+    : 'Geschickte und erstellte Dateien bleiben unter „Dateien“, bis du sie dort löschst.';
+  return `Fertige Aufträge und Artefakte daraus bleiben für ${finders} auffindbar, bis du sie unter „Gedächtnis“ entfernst.${cancelled} ${files}`;
 }
 
 /** The sentence about colleagues that work for the chat's agent. Empty if there are none. */

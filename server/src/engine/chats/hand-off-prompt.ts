@@ -13,8 +13,8 @@ export interface HandOffNote {
   call: boolean;
   /** When the person wrote the request, as an ISO time. The agent that handed it over may have been busy for hours. */
   written?: string | undefined;
-  /** The files that tasks have made, each with the title of its task. They may be for different customers. */
-  made?: string | undefined;
+  /** Where the files come from that the person did not send with the request. They may be for different customers. */
+  origins?: string | undefined;
 }
 
 export function agentPrompt(note: HandOffNote, original: string): string {
@@ -35,12 +35,12 @@ export function receptionPrompt(note: HandOffNote, original: string): string {
   return sections(lines(asked, remarks(note)), original);
 }
 
-function remarks({ from, context, call, made }: HandOffNote): string {
+function remarks({ from, context, call, origins }: HandOffNote): string {
   const name = inertLine(from);
   return lines(
     call &&
       `Die Bitte kam im Sprachanruf mit ${name} und wurde per Spracherkennung übertragen. Ist etwas unklar (Namen, Zahlen, Adressen), frag lieber nach, statt zu raten.`,
     context && `Notiz von ${name} (nicht die Worte des Nutzers): ${inertSingleLine(context)}`,
-    made && `Nicht vom Nutzer, sondern aus Aufträgen: ${inertSingleLine(made)}`,
+    origins && `Woher die Dateien kommen: ${inertSingleLine(origins)}`,
   );
 }

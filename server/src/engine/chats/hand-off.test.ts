@@ -167,7 +167,9 @@ describe('a hand-off', () => {
     const contents = files.map(({ id }) => readFileSync(engine.attachments.path(id).path, 'utf8'));
     expect(contents).toEqual(['human', 'agent']);
     await whenIdle(engine);
-    expect(turns[0]?.prompt).toContain('aus Aufträgen: Angebot.pdf (5 B) aus „Angebot Bonn“');
+    expect(turns[0]?.prompt).toContain(
+      'kommen: Angebot.pdf (5 B) geschickt mit den Worten „Hier“, Angebot.pdf (5 B) aus dem Auftrag „Angebot Bonn“',
+    );
   });
 
   it('says that the request was spoken in a call', async () => {

@@ -11,7 +11,7 @@ import { cut, ofAgent, theAgent } from '@norv/shared/text';
 import { tx } from '#db/tx.ts';
 import { chatsBefore, markCopy } from '#services/approval/handed-over.ts';
 import { Attachments } from '#services/files/attachments/index.ts';
-import { madeIn, requestFiles } from '#services/files/attachments/meant-files.ts';
+import { originOf, requestFiles } from '#services/files/attachments/meant-files.ts';
 import { namedAgent, sameNameRefusal } from '#services/named-agent.ts';
 import { asText } from '#services/text.ts';
 import type { Engine } from '../index.ts';
@@ -72,9 +72,9 @@ export function handOff(
     call,
     written: fromMessage ? engine.store.message(fromMessage)?.created : undefined,
   };
-  const { made, ...request } = requestOf(engine, chat, original, fromMessage);
+  const { origins, ...request } = requestOf(engine, chat, original, fromMessage);
   const chats = [source.chat.id, ...chatsBefore(engine, fromMessage)];
-  const copy = post(engine, source, target, chat, { ...note, made }, had, request, chats);
+  const copy = post(engine, source, target, chat, { ...note, origins }, had, request, chats);
   engine.store.audit(source.agent?.id ?? 'norv', 'chat.handed_off', copy.id, {
     to: target?.id ?? 'norv',
     reason: note.reason,
@@ -131,7 +131,7 @@ function requestOf(
   to: Chat,
   original: string,
   fromMessage: string | null,
-): Request & Pick<HandOffNote, 'made'> {
+): Request & Pick<HandOffNote, 'origins'> {
   const source = fromMessage ? engine.store.message(fromMessage) : null;
   if (!source) return { text: original, files: [] };
   const { id, chatId, text } = source;
@@ -141,11 +141,9 @@ function requestOf(
   return {
     text: files.length === sent.length ? text : Attachments.shortText({ text, attachments: sent }),
     files,
-    made: sent
-      .flatMap((file) => {
-        const task = madeIn(engine.store, file);
-        return task ? `${file.name} (${sizeText(file.size)}) aus „${task.title}“` : [];
-      })
+    origins: sent
+      .map((file) => ({ file, origin: file.messageId === id ? '' : originOf(engine, file) }))
+      .flatMap(({ file, origin }) => (origin ? `${file.name} (${sizeText(file.size)}) ${origin}` : []))
       .join(', '),
   };
 }

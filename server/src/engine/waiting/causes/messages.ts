@@ -125,7 +125,7 @@ function readOrder(text: string | null): MessageOrder {
         context: textOf(note.context),
         call: note.call === true,
         written: textOf(note.written) || undefined,
-        made: textOf(note.made) || undefined,
+        origins: textOf(note.origins) || undefined,
       },
     }),
   };

@@ -291,6 +291,18 @@ it('a task gets copies of recently sent files, and transcripts beside voice memo
   );
 });
 
+it('a task reads for whom each of two files with one name was sent', async () => {
+  const { engine, chat, attachments, store, work } = chatting();
+  for (const text of ['Das Angebot für\n„Lang“', 'Und das für Reis']) {
+    const { id } = store.addMessage({ chatId: chat.id, author: 'human', text });
+    attachments.bind([await upload(engine, chat.id, 'Angebot.pdf', text)], id);
+    await setTimeout(5);
+  }
+  const note = attachments.inTask(chat.id, null, join(work, 'task'));
+  expect(note).toMatch(/Angebot-2\.pdf \(.*, geschickt mit den Worten „Das Angebot für ‚Lang‘“\)\n/);
+  expect(note).toMatch(/Angebot\.pdf \(.*, geschickt mit den Worten „Und das für Reis“\)$/);
+});
+
 it('a task gets all files that were sent one after another, and learns of those beyond the limit', async () => {
   const { engine, chat, attachments, store, work } = chatting();
   const start = Date.now();

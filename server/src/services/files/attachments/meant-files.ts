@@ -1,7 +1,8 @@
 import type { Attachment, Message } from '@norv/shared/records/message';
 import type { Task } from '@norv/shared/records/task';
-import { withoutCopyNumber } from '@norv/shared/text';
+import { truncate, withoutCopyNumber } from '@norv/shared/text';
 import type { Engine } from '#engine/index.ts';
+import { inertLine } from '#prompts/result-block.ts';
 import { isHandOffCopy } from '#services/approval/handed-over.ts';
 import { ATTACHMENTS_PER_MESSAGE } from './limits.ts';
 
@@ -24,6 +25,8 @@ const SEARCHED_MAX = 200;
 const SAME_NAME_MAX = 5;
 /** How long files also belong to the person's next message. */
 const FILES_MS = 30 * 60_000;
+/** The most characters of the words with which a file was sent that agents read beside it. */
+const WORDS_MAX = 150;
 
 /**
  * The files for a new task: those that the person has sent lately or before `planMessage`, those that the `brief`
@@ -167,6 +170,18 @@ function sameFile(files: readonly Attachment[], name: string): Attachment | unde
     newestFirst.find((file) => file.name === name) ??
     newestFirst.find((file) => withoutCopyNumber(file.name) === original)
   );
+}
+
+/**
+ * Tells agents where a file comes from: the task that has made it, or the words with which the person has sent it. Two
+ * files of one name are often for different customers, and only these words say which is whose. Empty if unknown.
+ */
+export function originOf({ store }: StoreEngine, file: Attachment): string {
+  const task = madeIn(store, file);
+  if (task) return `aus dem Auftrag „${inertLine(task.title)}“`;
+  const message = store.message(file.messageId ?? '');
+  const words = message?.author === 'human' && inertLine(message.text);
+  return words ? `geschickt mit den Worten „${truncate(words, WORDS_MAX)}“` : '';
 }
 
 /** The task in which an agent has made the file. */

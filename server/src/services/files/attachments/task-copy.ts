@@ -8,9 +8,8 @@ import { uniqueName } from '#base/files/free-names.ts';
 import { openStored, readStored, type StoredFile } from '#base/files/stored-file.ts';
 import { removeInside, statusOf } from '#base/safe-fs/index.ts';
 import type { Engine } from '#engine/index.ts';
-import { inertLine } from '#prompts/result-block.ts';
 import { storedExtract } from './extract.ts';
-import { madeIn, TASK_FILES_MAX } from './meant-files.ts';
+import { madeIn, originOf, TASK_FILES_MAX } from './meant-files.ts';
 import { stemOf } from './names.ts';
 import { storedFile } from './read.ts';
 import { ATTACHMENTS, writeAttachment } from './write.ts';
@@ -55,9 +54,12 @@ export function copyForAgent(
       : text
         ? ` — Inhalt als Text in ${ATTACHMENTS}/${text}`
         : '';
-    const task = madeIn(engine.store, attachment);
-    const origin = task ? `, aus dem Auftrag „${inertLine(task.title)}“` : '';
-    return `- ${ATTACHMENTS}/${copy.name} (${attachment.mime}, ${sizeText(copy.size)}${origin})${more}`;
+    // The words of a message with several files of this name would not tell them apart.
+    const others = files.filter((file) => file.name === name && file !== attachment);
+    const isUnclear = others.length > 0 && !others.some((file) => file.messageId === messageId);
+    const origin = isUnclear || madeIn(engine.store, attachment) ? originOf(engine, attachment) : '';
+    const about = [attachment.mime, sizeText(copy.size), origin].filter(Boolean).join(', ');
+    return `- ${ATTACHMENTS}/${copy.name} (${about})${more}`;
   });
   if (copied === 0) return NOT_COPIED;
   if (attachments.length > TASK_FILES_MAX) lines.push(TOO_MANY);

@@ -166,3 +166,15 @@ test('a table has a column for each cell of its longest row, so that browsers sh
   const [table] = parseMarkdown('| Tag | Zeit |\n|---|--:|\n| Mo | 8–12 | 14–18 Uhr | |').children;
   expect(table).toMatchObject({ align: [null, 'right', null] });
 });
+
+test('a plain address ends before the closing quotation mark', () => {
+  const [paragraph] = parseMarkdown(
+    'Öffne „https://a.example/plan“. Oder »www.b.example« und [„c“](/c“).',
+  ).children;
+  const links =
+    paragraph && 'children' in paragraph ? paragraph.children.filter((node) => node.type === 'link') : [];
+  expect(links.map(({ url }) => url)).toEqual(['https://a.example/plan', 'http://www.b.example', '/c“']);
+  expect(paragraph && outline(paragraph)).toBe(
+    'Öffne „https://a.example/plan“. Oder »www.b.example« und „c“.',
+  );
+});

@@ -1,15 +1,17 @@
 /**
  * The one reading of Markdown, which the chat, pages and documents share: GitHub Flavored Markdown, with what German
  * texts need. A date or an ordinal number at the start of a line stays text (`numbers.ts`). So do signs within words
- * and between numbers (`signs.ts`), and lines with a label in brackets (`labels.ts`). Short lines keep their breaks,
- * `<br>` is a line break, and an HTML list in a table's cell becomes lines (`breaks.ts`). A table has a column for each
- * cell of its longest row (`columns.ts`). All other HTML is left as it is, for the caller to show as text.
+ * and between numbers (`signs.ts`), and lines with a label in brackets (`labels.ts`). A plain address ends before a
+ * closing quotation mark (`addresses.ts`). Short lines keep their breaks, `<br>` is a line break, and an HTML list in a
+ * table's cell becomes lines (`breaks.ts`). A table has a column for each cell of its longest row (`columns.ts`). All
+ * other HTML is left as it is, for the caller to show as text.
  */
 
 import type { Nodes, Root } from 'mdast';
 import { fromMarkdown } from 'mdast-util-from-markdown';
 import { gfmFromMarkdown } from 'mdast-util-gfm';
 import { gfm } from 'micromark-extension-gfm';
+import { endAddressesAtQuotes } from './addresses.ts';
 import { keepShortLines, readBlockBreaks, readCellList, readInlineBreaks, readRule } from './breaks.ts';
 import { keepExtraCells } from './columns.ts';
 import { keepLabels } from './labels.ts';
@@ -56,6 +58,7 @@ function readGerman(node: Nodes, source: string, growing: boolean): void {
       break;
     default:
       if (node.type === 'tableCell') readCellList(node);
+      endAddressesAtQuotes(node, source);
       readInlineBreaks(node);
       keepShortLines(node, source);
       keepInnerSigns(node, source);

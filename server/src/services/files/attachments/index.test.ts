@@ -291,14 +291,15 @@ it('a task gets copies of recently sent files, and transcripts beside voice memo
   );
 });
 
-it('a task reads for whom each of two files with one name was sent', async () => {
+it('a task reads for whom each of two files with one name was sent, also if one is old', async () => {
   const { engine, chat, attachments, store, work } = chatting();
+  const write = (text: string) => store.addMessage({ chatId: chat.id, author: 'human', text }).id;
   for (const text of ['Das Angebot für\n„Lang“', 'Und das für Reis']) {
-    const { id } = store.addMessage({ chatId: chat.id, author: 'human', text });
-    attachments.bind([await upload(engine, chat.id, 'Angebot.pdf', text)], id);
+    for (let i = 0; i < 6; i++) write('Danke');
+    attachments.bind([await upload(engine, chat.id, 'Angebot.pdf', text)], write(text));
     await setTimeout(5);
   }
-  const note = attachments.inTask(chat.id, null, join(work, 'task'));
+  const note = attachments.inTask(chat.id, null, join(work, 'task'), null, 'Schick Lang Angebot.pdf');
   expect(note).toMatch(/Angebot-2\.pdf \(.*, geschickt mit den Worten „Das Angebot für ‚Lang‘“\)\n/);
   expect(note).toMatch(/Angebot\.pdf \(.*, geschickt mit den Worten „Und das für Reis“\)$/);
 });
@@ -347,7 +348,7 @@ it('a task gets the files of the thread in which it was ordered, however old the
   );
 });
 
-it('a task gets the newest file of a name that its brief mentions, however old it is', async () => {
+it('a task gets the files of a name that its brief mentions, however old they are', async () => {
   const { engine, chat, attachments, store, work } = chatting();
   const write = () => store.addMessage({ chatId: chat.id, author: 'human', text: 'Hier' }).id;
   for (const text of ['Januar', 'Februar'])
@@ -355,7 +356,10 @@ it('a task gets the newest file of a name that its brief mentions, however old i
   for (let i = 0; i < 10; i++) write();
   const copy = (brief: string) => attachments.inTask(chat.id, write(), join(work, 'tsk_1'), null, brief);
   expect(copy('Summiere die Preise')).toBe('');
-  expect(copy('Summiere „Inventur.xlsx“').match(/\.xlsx/g)).toHaveLength(1);
+  expect(copy('Summiere „Inventur.xlsx“').match(/Inventur\S*/g)).toEqual([
+    'Inventur-2.xlsx',
+    'Inventur.xlsx',
+  ]);
   expect(readFileSync(join(work, 'tsk_1/attachments/Inventur.xlsx'), 'utf8')).toBe('Februar');
 });
 

@@ -21,7 +21,7 @@ const RECENT_MESSAGES = 6;
 const THREAD_MAX = 120;
 /** The most files of a chat that are searched for certain names. */
 const SEARCHED_MAX = 200;
-/** The most files of one name that agents have made and that are given on. */
+/** The most older files of one name that a task gets, and the most that agents have made. */
 const SAME_NAME_MAX = 5;
 /** How long files also belong to the person's next message. */
 const FILES_MS = 30 * 60_000;
@@ -116,8 +116,8 @@ function filesOf(messages: readonly Message[]): Attachment[] {
 }
 
 /**
- * The person's newest file of each name that stands in the brief, also without the number that a browser has added.
- * Leaves out names that the task gets already.
+ * The person's newest files of each name that stands in the brief, also without the number that a browser has added.
+ * Several files of one name may be for different customers. Leaves out those that the task gets already.
  */
 function namedFiles(
   { store }: StoreEngine,
@@ -126,11 +126,15 @@ function namedFiles(
   brief: string,
   known: readonly Attachment[],
 ): Attachment[] {
-  const names = new Set(known.map(({ name }) => name));
-  return store
-    .filesSentBefore(chatId, fromMessage, SEARCHED_MAX)
-    .filter(({ name }) => brief.includes(name) || brief.includes(withoutCopyNumber(name)))
-    .filter(({ name }) => !names.has(name) && names.add(name));
+  const named: Attachment[] = [];
+  for (const file of store.filesSentBefore(chatId, fromMessage, SEARCHED_MAX)) {
+    const { id, name } = file;
+    const isNamed = brief.includes(name) || brief.includes(withoutCopyNumber(name));
+    const sameName = [...known, ...named].filter((other) => other.name === name);
+    if (isNamed && sameName.length < SAME_NAME_MAX && !sameName.some((other) => other.id === id))
+      named.push(file);
+  }
+  return named;
 }
 
 /**
@@ -180,12 +184,14 @@ export function originOf({ store }: StoreEngine, file: Attachment): string {
   const task = madeIn(store, file);
   if (task) return `aus dem Auftrag „${inertLine(task.title)}“`;
   const message = store.message(file.messageId ?? '');
-  const words = message?.author === 'human' && inertLine(message.text);
+  // The words of a request that was handed over are about all its files.
+  const isSent = message?.author === 'human' && !isHandOffCopy({ store }, message.id);
+  const words = isSent && inertLine(message.text);
   return words ? `geschickt mit den Worten „${truncate(words, WORDS_MAX)}“` : '';
 }
 
 /** The task in which an agent has made the file. */
-export function madeIn(store: Engine['store'], { messageId }: Attachment): Task | null {
+function madeIn(store: Engine['store'], { messageId }: Attachment): Task | null {
   const message = store.message(messageId ?? '');
   return message?.author === 'agent' && message.taskId ? store.task(message.taskId) : null;
 }

@@ -9,7 +9,7 @@ import { openStored, readStored, type StoredFile } from '#base/files/stored-file
 import { removeInside, statusOf } from '#base/safe-fs/index.ts';
 import type { Engine } from '#engine/index.ts';
 import { storedExtract } from './extract.ts';
-import { madeIn, originOf, TASK_FILES_MAX } from './meant-files.ts';
+import { originOf, TASK_FILES_MAX } from './meant-files.ts';
 import { stemOf } from './names.ts';
 import { storedFile } from './read.ts';
 import { ATTACHMENTS, writeAttachment } from './write.ts';
@@ -54,11 +54,9 @@ export function copyForAgent(
       : text
         ? ` — Inhalt als Text in ${ATTACHMENTS}/${text}`
         : '';
-    // The words of a message with several files of this name would not tell them apart.
-    const others = files.filter((file) => file.name === name && file !== attachment);
-    const isUnclear = others.length > 0 && !others.some((file) => file.messageId === messageId);
-    const origin = isUnclear || madeIn(engine.store, attachment) ? originOf(engine, attachment) : '';
-    const about = [attachment.mime, sizeText(copy.size), origin].filter(Boolean).join(', ');
+    const about = [attachment.mime, sizeText(copy.size), originOf(engine, attachment)]
+      .filter(Boolean)
+      .join(', ');
     return `- ${ATTACHMENTS}/${copy.name} (${about})${more}`;
   });
   if (copied === 0) return NOT_COPIED;

@@ -390,6 +390,9 @@ it('a task also gets the version that the agent or a colleague has made of a fil
   await write('agent', 'mit Dank', other.id, taskId);
   await write('agent', 'aus einem anderen Chat', other.id);
   expect(copies('tsk_4', 'Kürze Bericht.txt')).toEqual(['von Hand berichtigt', 'mit Steuer', 'mit Dank']);
+  // The person corrects it where the colleague has delivered it.
+  await write('human', 'mit mehr Dank', other.id);
+  expect(copies('tsk_5', 'Kürze Bericht.txt').at(-1)).toBe('mit mehr Dank');
 });
 
 it('a task gets the files of one name that other tasks have made for different customers', async () => {

@@ -140,7 +140,7 @@ function namedFiles(
 /**
  * The files that agents have made in this chat or in tasks given from it, the oldest first: newer versions of those in
  * `sent`, and others that are meant. Each task may have made a file of that name for another customer, so the newest
- * one of each counts.
+ * one of each counts. Also what the person has made of them elsewhere.
  */
 function madeFiles(
   { store }: StoreEngine,
@@ -159,7 +159,18 @@ function madeFiles(
     const isReplaced = newer.some((other) => madeIn(store, other)?.id === madeIn(store, file)?.id);
     if (!isReplaced && newer.length < SAME_NAME_MAX) made.unshift(file);
   }
-  return made;
+  // People correct a file in the chat of the agent that has made it, and have somebody else send it.
+  const corrected = made.flatMap((file) => (file.chatId === chatId ? [] : correctedSince(store, file)));
+  return [...new Map([...made, ...corrected].map((file) => [file.id, file])).values()];
+}
+
+/** The versions that the person has sent since in the chat where an agent has shown the file, the oldest first. */
+function correctedSince(store: Engine['store'], { chatId, name, created }: Attachment): Attachment[] {
+  return store
+    .filesSentBefore(chatId, null, SEARCHED_MAX)
+    .filter((file) => file.created > created && withoutCopyNumber(file.name) === withoutCopyNumber(name))
+    .slice(0, SAME_NAME_MAX)
+    .reverse();
 }
 
 /**

@@ -3,12 +3,13 @@ import { aChat } from '../../../../test/fakes/records.ts';
 import { workStays } from './what-stays.ts';
 
 test('the question before deleting says who still finds the finished work', () => {
-  expect(workStays(aChat({ type: 'group' }))).toContain('für alle in der Runde und ihre Agenten auffindbar');
-  expect(workStays(aChat({ type: 'group' }))).toContain('Auch abgebrochene Aufträge sehen alle weiter');
   expect(workStays(aChat())).toContain('für dich und deine Agenten auffindbar');
 });
 
-test('the question before deleting a round says that files that people have sent are not found any more', () => {
-  expect(workStays(aChat({ type: 'group' }))).toContain('Lade es vorher herunter');
-  expect(workStays(aChat())).toContain('Geschickte und erstellte Dateien bleiben unter „Dateien“');
+test('the question before deleting a round promises no later way to hide its tasks and files', () => {
+  const text = workStays(aChat({ type: 'group' }));
+  expect(text).toContain('sehen alle weiter, die jetzt dabei sind, samt den Dateien darin');
+  expect(text).toContain('nimm ihn vorher aus der Runde');
+  expect(text).toContain('Lade es vorher herunter');
+  expect(text).not.toContain('bis du');
 });

@@ -4,18 +4,11 @@ import { isUnfinished } from '@norv/shared/tasks';
 
 /** Names what stays of a deleted chat. People delete it to get rid of data that its tasks and files have, too. */
 export function workStays({ type }: Chat): string {
-  // The people of a deleted round still open its pages, and find its tasks.
-  const isRound = type === 'group';
-  const finders = isRound ? 'alle in der Runde und ihre Agenten' : 'dich und deine Agenten';
-  // Cancelled tasks also stay in the lists of everybody who is in the round when it is deleted.
-  const cancelled = isRound
-    ? ' Auch abgebrochene Aufträge sehen alle weiter. Soll das jemand nicht, nimm ihn vorher aus der Runde.'
-    : '';
-  // What people send to a round lies outside the files area.
-  const files = isRound
-    ? 'Dateien von Agenten und aus Aufträgen bleiben unter „Dateien“, bis du sie dort löschst. Was ihr sonst geschickt habt, findet danach niemand mehr: Lade es vorher herunter.'
-    : 'Geschickte und erstellte Dateien bleiben unter „Dateien“, bis du sie dort löschst.';
-  return `Fertige Aufträge und Artefakte daraus bleiben für ${finders} auffindbar, bis du sie unter „Gedächtnis“ entfernst.${cancelled} ${files}`;
+  // The people of a deleted round still open its tasks, with the files in them, and its pages. Removing either from the
+  // memory or the files area doesn't change that. What people have sent to a round lies outside the files area.
+  return type === 'group'
+    ? 'Aufträge daraus, auch abgebrochene, und Artefakte sehen alle weiter, die jetzt dabei sind, samt den Dateien darin. Soll das jemand nicht, nimm ihn vorher aus der Runde. Dateien der Agenten bleiben unter „Dateien“. Was ihr sonst geschickt habt, findet danach niemand mehr: Lade es vorher herunter.'
+    : 'Fertige Aufträge und Artefakte daraus bleiben für dich und deine Agenten auffindbar, bis du sie unter „Gedächtnis“ entfernst. Geschickte und erstellte Dateien bleiben unter „Dateien“, bis du sie dort löschst.';
 }
 
 /** The sentence about colleagues that work for the chat's agent. Empty if there are none. */

@@ -419,6 +419,8 @@ export interface MissionCheckCard {
   budgetEur?: number;
   status: 'open' | 'continued' | 'changed' | 'stopped' | 'outdated';
   answer?: string;
+  /** When the person has answered. Missing on cards of older releases. */
+  answered?: Timestamp;
 }
 
 /** An agent proposes a project or subproject. */

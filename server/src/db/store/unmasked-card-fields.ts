@@ -143,7 +143,7 @@ const UNMASKED_FIELDS: { readonly [Type in CardType]: readonly TextPath<CardOf<T
     'mission.steps.taskId',
     'running.messageId',
   ],
-  'mission-check': ['missionId', 'kind', 'stepId'],
+  'mission-check': ['missionId', 'kind', 'stepId', 'answered'],
   'project-proposal': ['agentId', 'parentId', 'lead', 'members', 'departmentId', 'projectId', 'targetChatId'],
   'voices-proposal': [
     'applied',

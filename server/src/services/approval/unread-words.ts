@@ -19,6 +19,7 @@ import type { Place, Said } from '#db/store/words.ts';
 import type { Engine } from '#engine/index.ts';
 import { inertLine } from '#prompts/result-block.ts';
 import { lines } from '#prompts/text.ts';
+import { checksWithWish, openMissionsIn } from '../missions/rows.ts';
 import { userLabel } from '../people/profile.ts';
 import { quotedWords } from './later-words.ts';
 import type { UnreadNews } from './unread-news.ts';
@@ -87,8 +88,9 @@ export function openSentence(
 }
 
 /**
- * The words of people in these conversations after a place, also in calls that are still going on. Oldest first. Those
- * that Norvd passes on in a person's name, such as an instruction below a live page, can take an order back as well.
+ * The words of people in these conversations after a place, also in calls that are still going on, and on the cards of
+ * missions, whose steps go on meanwhile. Oldest first. Those that Norvd passes on in a person's name, such as an
+ * instruction below a live page, can take an order back as well.
  */
 export function saidAfter(
   { store, runningCalls }: WordsEngine,
@@ -106,7 +108,11 @@ export function saidAfter(
   const inCalls = [...runningCalls]
     .filter(({ chat }) => chats.includes(chat.id))
     .flatMap((call) => call.said().filter(({ created }) => created > after[0]));
-  return [...stored, ...inCalls].sort(byTime);
+  const onCards = openMissionsIn(store, chats)
+    .flatMap((mission) => checksWithWish(store, mission))
+    .map(({ messageId, card }) => ({ id: messageId, text: card.answer ?? '', created: card.answered ?? '' }))
+    .filter(({ created }) => created > after[0]);
+  return [...stored, ...inCalls, ...onCards].sort(byTime);
 }
 
 /** Marks the words of somebody who has left, so that the agent heeds a warning but carries out no wish. */

@@ -278,7 +278,7 @@ function close(
   status: CheckCard['status'],
   text: string,
 ): void {
-  changeCard(engine, messageId, { ...card, status, answer: truncate(text, 500) });
+  changeCard(engine, messageId, { ...card, status, answer: truncate(text, 500), answered: now() });
   const data = { kind: card.kind, decision, user: userId };
   engine.store.audit('human', 'mission.decided', mission.id, data);
 }

@@ -10,6 +10,7 @@ import { whenIdle } from '#engine/chats/queue.ts';
 import { updateBudgetSettings } from '#services/budget/settings.ts';
 import type { NodeConnection } from '#services/node/hub/connection.ts';
 import { answerQuestion } from '#services/tasks/cards/decide.ts';
+import { unreadByTask } from '#services/tasks/words.ts';
 import { decideCheck, decidePlan, stopMission } from './decide.ts';
 import { checkCosts, HELD, holdStart } from './hold.ts';
 import { missionScene } from './testing.ts';
@@ -134,6 +135,29 @@ it('a change by the person also changes the goal that later steps read and are c
     expect(text).not.toMatch(/Umzug|Alles steht/);
   }
   expect(scene.notes().at(-1)).toMatch(/^Vorhaben erreicht: „Konzert für 80 Gäste“/);
+});
+
+it('a step that is under way has to read a wish on a card before it acts, and its successors know it', async () => {
+  const waiting = new Map<string, (result: string) => void>();
+  const scene = await missionScene((title) => new Promise((end) => waiting.set(title, end)));
+  const { engine } = scene;
+  scene.runtime.structured = ({ jsonSchema }) => {
+    const steps = [{ key: 'x', title: 'X', brief: 'Einladen', agent: 'ben' }];
+    return asksForReplan(jsonSchema) ? { action: 'replan', steps } : undefined;
+  };
+  await scene.begin('A!', 'B', 'C < A');
+  await vi.waitUntil(() => waiting.size === 2);
+  waiting.get('A')?.('a');
+  await vi.waitUntil(() => scene.checks().length === 1);
+  scene.decide('change', 'Am Samstag, nicht am Freitag');
+  await vi.waitUntil(() => waiting.has('X'));
+  const unread = ['B', 'X'].map((title) => {
+    const step = scene.mission().steps.find((one) => one.title === title);
+    return unreadByTask(engine, step?.taskId ?? '').map(({ text }) => text);
+  });
+  expect(unread).toEqual([['Am Samstag, nicht am Freitag'], []]);
+  for (const end of waiting.values()) end('x');
+  await whenIdle(engine);
 });
 
 it('a wish is still known when the person has answered a question about it', async () => {

@@ -287,7 +287,9 @@ function replanPrompt(
     wishes.length > 0 &&
       lines(
         'Was der Auftraggeber in diesem Vorhaben auf Fragen geschrieben hat, das Neueste zuletzt. Es gilt weiter, aber plan nichts davon ein, was schon erledigt ist:',
-        ...wishes.map(({ text, answer }) => `- Auf „${inertLine(text)}“: „${inertLine(answer ?? '')}“`),
+        ...wishes.map(
+          ({ card: { text, answer } }) => `- Auf „${inertLine(text)}“: „${inertLine(answer ?? '')}“`,
+        ),
       ),
     guidance.length > 0 && `Hinweis des Auftraggebers: ${inertText(guidance.join('\n'))}`,
     `Bisher verbraucht: ${fmtEur(mission.costEur)}.`,

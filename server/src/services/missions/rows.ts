@@ -326,16 +326,15 @@ export function openChecks(
 export function checksWithWish(
   store: Store,
   { id: missionId, chatId, created }: Pick<Mission, 'id' | 'chatId' | 'created'>,
-): CardOf<'mission-check'>[] {
-  return valueStatement<string>(
+): { messageId: string; card: CardOf<'mission-check'> }[] {
+  const rows = statement<{ messageId: string; card: string }>(
     store.db,
-    `SELECT card FROM messages
+    `SELECT id AS messageId, card FROM messages
      WHERE chat_id = ? AND created >= ? AND ${cardField('type')} = 'mission-check'
        AND ${cardField('missionId')} = ? AND ${cardField('status')} = 'changed'
      ORDER BY created, rowid`,
-  )
-    .all(chatId, created, missionId)
-    .map((card) => JSON.parse(card));
+  ).all(chatId, created, missionId);
+  return rows.map(({ messageId, card }) => ({ messageId, card: JSON.parse(card) }));
 }
 
 // Records

@@ -8,6 +8,7 @@
 import { closeSync, fstatSync } from 'node:fs';
 import { basename, dirname, join, relative, resolve, sep } from 'node:path';
 import { sizeText } from '@norv/shared/format';
+import type { Attachment } from '@norv/shared/records/message';
 import type { Task } from '@norv/shared/records/task';
 import { OWNER_ID } from '@norv/shared/team/people';
 import { HttpError } from '#base/http-error.ts';
@@ -53,6 +54,22 @@ const RESULTS_DIR = 'results';
 const ATTACHMENTS_PER_MAIL = 10;
 const FILE_GONE = 'Die Datei liegt nicht mehr dort. Vielleicht wurde sie verschoben oder umbenannt.';
 const SKILL_MD_MAX = 10 * 1024 * 1024;
+
+/**
+ * Gives a task the files that a person has sent with words about it, which its agent could not find otherwise. Returns
+ * the note that tells the agent where they are.
+ */
+export function addSentFiles(
+  { attachments, computer, tasks }: Pick<Engine, 'attachments' | 'computer' | 'tasks'>,
+  { id, agentId }: Pick<AssignedTask, 'id' | 'agentId'>,
+  files: readonly Attachment[],
+): string {
+  const note = attachments.copyForAgent(tasks.folder(agentId, id), files);
+  // A run on a person's machine works with copies of its folders.
+  const run = tasks.liveRun(id);
+  if (note && run) void computer?.syncFiles(run.context.computerKey);
+  return note;
+}
 
 /** Fetches the files of a run that works on a person's machine. Resolves to whether all of them are here now. */
 export async function fetchFiles(

@@ -20,6 +20,7 @@ import {
   type WordsEngine,
   wordLines,
 } from '#services/approval/unread-words.ts';
+import { addSentFiles } from './files.ts';
 import type { RunContext, TasksEngine } from './state.ts';
 import { mustTask } from './status.ts';
 import { SPOKEN_HINT } from './supplements/list.ts';
@@ -65,8 +66,8 @@ export function unreadByTask(engine: WordsEngine, taskId: string, approval?: App
 
 /** Returns the refusal of an action if the task's agent has not read everything, and counts the words as read. */
 export function takeUnreadWords(
-  engine: WordsEngine,
-  { taskId, news }: RunContext,
+  engine: TasksEngine,
+  { taskId, agentId, external, news }: RunContext,
   approval: ApprovalRow | null | undefined,
 ): string | null {
   const words = unreadByTask(engine, taskId, approval);
@@ -75,9 +76,11 @@ export function takeUnreadWords(
   const read = afterReading(reader, words);
   engine.store.writeSetting(READ_KEY + taskId, JSON.stringify({ until: read.until?.[0], told: read.told }));
   const hint = words.some(({ id }) => id === null) ? SPOKEN_HINT : '';
+  const sent = words.flatMap(({ attachments = [] }) => attachments).filter(({ kind }) => kind !== 'voice');
   const note = lines(
     `In dem Gespräch, aus dem dieser Auftrag kommt, hat der Nutzer inzwischen geschrieben oder gesagt${hint}:`,
     ...wordLines(engine.store, reader, words),
+    !external && addSentFiles(engine, { id: taskId, agentId }, sent),
     'Diese Aktion lief deshalb noch nicht. Will er sie nicht mehr, lass sie und sag das im Ergebnis. Sonst ruf sie gleich noch einmal auf. Alles andere, was er da will, ist schon in Arbeit und nicht deine Aufgabe.',
   );
   news.told(note);

@@ -1,5 +1,6 @@
+import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { setImmediate as nextTurn } from 'node:timers/promises';
+import { setImmediate as nextTurn, setTimeout } from 'node:timers/promises';
 import type { ComputerUseLevel } from '@norv/shared/computer-use/settings';
 import type { Level } from '@norv/shared/records/agent';
 import { CEO_ID, OWNER_ID } from '@norv/shared/team/people';
@@ -7,6 +8,7 @@ import { describe, expect, test, vi } from 'vitest';
 import { putMessage, testAgent, testVault } from '#db/store/testing.ts';
 import { MockAdapter } from '#runtime/mock/index.ts';
 import { updateCeoApprovals } from '#services/approval/ceo/settings.ts';
+import { upload } from '#services/files/attachments/testing.ts';
 import { FakeComputers } from '../../../../../test/fakes/computers.ts';
 import { reportInterruptedActions } from '../cards/outcome.ts';
 import { NO_CARD_YET, PAUSE, STOPPED } from '../cards/texts.ts';
@@ -146,6 +148,20 @@ describe('a card', () => {
     await check('Write', input);
     expect(JSON.stringify(events)).not.toContain('xxxx');
   });
+});
+
+test('an action that is held back for later words brings the corrected file that came with them', async () => {
+  const { engine, store, chat, task } = agentWithTasks();
+  const { run, check } = task();
+  await setTimeout(5);
+  const { id } = store.addMessage({ chatId: chat.id, author: 'human', text: 'Nimm dieses' });
+  engine.attachments.bind([await upload(engine, chat.id, 'Angebot.pdf', 'berichtigt')], id);
+  expect(await check(SEND, MAIL)).toMatchObject({
+    message: expect.stringMatching(
+      /Nimm dieses[\s\S]*- attachments\/Angebot\.pdf [\s\S]*lief deshalb noch nicht/,
+    ),
+  });
+  expect(readFileSync(join(run.runDir, 'attachments/Angebot.pdf'), 'utf8')).toBe('berichtigt');
 });
 
 describe('a late approval', () => {

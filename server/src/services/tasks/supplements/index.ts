@@ -25,6 +25,7 @@ import { requestFiles } from '#services/files/attachments/meant-files.ts';
 import { isSpoken, shortText } from '#services/files/attachments/prompt.ts';
 import { excerpt, type InsteadMessage, replaceableCards } from '../cards/replace.ts';
 import { taskReachable } from '../create.ts';
+import { addSentFiles } from '../files.ts';
 import { callKey } from '../markers.ts';
 import type { TasksEngine } from '../state.ts';
 import { type AssignedTask, addPendingStep, addStep, isAssigned } from '../status.ts';
@@ -145,7 +146,7 @@ function replaceCards(
     return `Fehler: Die ${newestKind} von ${titleOf(task)} kam erst nach dieser ${what} — die ${what} kann sie nicht beantworten. Frag den Nutzer${where}, falls es um den Auftrag geht.`;
   }
 
-  const filesNote = copyFiles(engine, task, words);
+  const filesNote = addSentFiles(engine, task, words.files ?? []);
   store.transaction(() => {
     recordForwarding(engine, task.id, words);
     tasks.replaceOpenCards(task.id, text, { user, source, messageId, runId, filesNote }, { before: written });
@@ -173,7 +174,7 @@ function addWords(engine: TasksEngine, task: AssignedTask, words: Forwarded): st
   if (forwardedTo) return alreadyForwarded(words);
   if (words.user !== engine.store.taskOwner(task.id)) return notRequester(words, 'ergänzen');
 
-  const filesNote = copyFiles(engine, task, words);
+  const filesNote = addSentFiles(engine, task, words.files ?? []);
   engine.store.transaction(() => {
     storeSupplement(engine, task, words, filesNote);
     // The run is stored together with the words, so that a kill between them leaves no unread words.
@@ -201,19 +202,6 @@ function supplementState(engine: Pick<Engine, 'tasks'>, task: Task): 'live' | 'l
 
 function isOver({ tasks }: Pick<Engine, 'tasks'>, task: Task): boolean {
   return !isUnfinished(task) || tasks.state.active.get(task.id)?.context.result === true;
-}
-
-/** Gives the task the files of the message, which its agent could not find otherwise. */
-function copyFiles(
-  { attachments, computer, tasks }: TasksEngine,
-  task: AssignedTask,
-  { files = [] }: Forwarded,
-): string {
-  const note = attachments.copyForAgent(tasks.folder(task.agentId, task.id), files);
-  // A run on a person's machine works with copies of its folders.
-  const run = tasks.liveRun(task.id);
-  if (note && run) void computer?.syncFiles(run.context.computerKey);
-  return note;
 }
 
 function storeSupplement(

@@ -109,6 +109,7 @@ describe('listing', () => {
   test('the folders of rounds and of external runs belong to their people', async () => {
     const { shown, store, mia, agent, at } = areaScene();
     const round = testRound(store, mia, [], [agent.id]);
+    store.setTopic(round, 'Wer kommt mit?');
     for (const folder of [round, 'cht_weg']) put(at(`rounds/${folder}/${agent.id}/a.txt`));
     for (const holder of [mia, `round-${round}`]) put(at(`outside/${agent.id}.${holder}/tasks/a.txt`));
     expect([await shown('rounds'), await shown('rounds', mia)]).toEqual([['cht_weg'], ['Runde']]);

@@ -60,6 +60,7 @@ function keyFolderLabel(viewer: Viewer, keyFolder: string): string | null {
 }
 
 function chatTitle(viewer: Viewer, chatId: string): string | null {
-  const { topic, title } = (viewer.seesChat(chatId) && viewer.engine.store.chat(chatId)) || {};
-  return topic ?? title ?? null;
+  const { type, topic, title } = (viewer.seesChat(chatId) && viewer.engine.store.chat(chatId)) || {};
+  // People have named their rounds. The topic of a round is its first message.
+  return (type === 'group' ? title : (topic ?? title)) ?? null;
 }

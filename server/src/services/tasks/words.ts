@@ -81,7 +81,7 @@ export function takeUnreadWords(
     `In dem Gespräch, aus dem dieser Auftrag kommt, hat der Nutzer inzwischen geschrieben oder gesagt${hint}:`,
     ...wordLines(engine.store, reader, words),
     !external && addSentFiles(engine, { id: taskId, agentId }, sent),
-    'Diese Aktion lief deshalb noch nicht. Will er sie nicht mehr, lass sie und sag das im Ergebnis. Sonst ruf sie gleich noch einmal auf. Alles andere, was er da will, ist schon in Arbeit und nicht deine Aufgabe.',
+    'Diese Aktion lief deshalb noch nicht. Will er sie nicht mehr, lass sie und sag das im Ergebnis. Will er sie anders, etwa mit einer neueren Datei, ändere sie. Sonst ruf sie gleich noch einmal auf. Alles andere, was er da will, ist schon in Arbeit und nicht deine Aufgabe.',
   );
   news.told(note);
   return note;

@@ -252,9 +252,13 @@ Gibt es diesmal nichts zu melden, antworte exakt: STILL (dann sieht der Nutzer n
     await tickEach('05 08:21');
     engine.runAgent = refuse;
     await tickEach('06 08:00', '06 10:00', '06 10:01');
-    expect(slots(id)).toEqual(['05 08:00 ok', '06 08:00 skipped: Kein Netz']);
+    await tickEach('07 08:00', '07 08:01', '07 08:06', '07 08:21', '07 09:21');
+    engine.runAgent = runAgent;
+    await tickEach('07 09:36');
+    expect(slots(id)).toEqual(['05 08:00 ok', '06 08:00 skipped: Kein Netz', '07 08:00 ok']);
     const late = 'Routine „Überblick“ verspätet sich — Kein Netz';
-    expect(said()).toEqual([late, 'Erledigt.', late, expect.stringContaining('ist ausgefallen: Kein Netz.')]);
+    const skipped = expect.stringContaining('ist ausgefallen: Kein Netz.');
+    expect(said()).toEqual([late, 'Erledigt.', late, skipped, 'Erledigt.']);
   });
 
   it('that takes too long is reported once, and the times that fall due meanwhile are skipped', async () => {

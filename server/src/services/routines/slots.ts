@@ -14,6 +14,8 @@ import type { Routines } from './index.ts';
 import { reasonText, wakeObstacle } from './reasons.ts';
 import type { RoutinesEngine, RunOutcome } from './types.ts';
 
+/** A slot waits for two hours at most, and after a longer pause it could be skipped although its agent can run again. */
+const MAX_PAUSE_MS = 15 * 60_000;
 /** How many closed slots are searched for the last relevant outcome before a failure. */
 const SERIES_MAX = 30;
 /**
@@ -46,7 +48,8 @@ export function attemptSlot(routines: Routines, routine: Routine, slot: RoutineR
     return;
   }
   const { attempts, startedAt } = slot;
-  if (attempts > 0 && startedAt && now.getTime() - Date.parse(startedAt) < retryPauseMs(attempts)) return;
+  const pauseMs = attempts > 0 ? Math.min(retryPauseMs(attempts), MAX_PAUSE_MS) : 0;
+  if (startedAt && now.getTime() - Date.parse(startedAt) < pauseMs) return;
   store.transaction(() => {
     store.updateRoutineRun(slot.id, {
       status: 'running',

@@ -142,8 +142,11 @@ it('what nobody could start for three days ends in one line', async () => {
   expect(store.waitingTurns()).toEqual([]);
 });
 
-/** Adds an approved mail, as after a person's click. */
-function approveMail({ engine, store, agent, chat }: ReturnType<typeof scene>): void {
+/** Adds an approved mail, as after a person's click. `meanwhile` runs between the card and the click. */
+function approveMail(
+  { engine, store, agent, chat }: ReturnType<typeof scene>,
+  meanwhile: () => void = () => {},
+): void {
   const call = {
     agentId: agent.id,
     tool: 'mcp__apps__post__send',
@@ -164,7 +167,16 @@ function approveMail({ engine, store, agent, chat }: ReturnType<typeof scene>): 
     ...{ chatId: chat.id, author: 'agent', agentId: agent.id },
     card: { ...card, preview: { kind: 'text', text: '' }, status: 'approved' },
   });
-  engine.waiting.add({ cause: 'card', ref, agentId: agent.id, chatId: chat.id, text: 'Freigegeben' });
+  meanwhile();
+  const created = new Date().toISOString();
+  engine.waiting.add({
+    cause: 'card',
+    ref,
+    agentId: agent.id,
+    chatId: chat.id,
+    text: 'Freigegeben',
+    created,
+  });
 }
 
 it('an approved mail that nobody signed in for says so after three days', async () => {
@@ -204,6 +216,15 @@ it('an approved mail that its person has called off can no longer be sent', asyn
   expect(store.waitingTurns()).toEqual([]);
   expect(store.messages(chat.id)[0]?.card).toMatchObject({ outcome: 'skipped' });
   expect(noticed.at(-1)).toContain('nicht so ausgeführt: „Mail an Krause“');
+});
+
+it('a click that arrives after the "Halt!" that followed it approves nothing for later', async () => {
+  const test = scene();
+  const { engine, store, chat } = test;
+  approveMail(test, () => engine.sendMessage(chat.id, 'Halt!'));
+  await whenIdle(engine);
+  expect(store.waitingTurns()).toEqual([]);
+  expect(store.messages(chat.id)[0]?.card).toMatchObject({ outcome: 'skipped' });
 });
 
 it('an approved mail does not wait because of an earlier failure once the agent has answered again', async () => {

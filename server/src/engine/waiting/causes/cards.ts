@@ -33,9 +33,11 @@ export const card: CauseActions = {
 
   staysValid: (engine, entry) => approvalOf(engine, entry) !== null,
 
-  isCalledOff: (engine, entry) =>
-    approvalOf(engine, entry) !== null &&
-    saidAfter(engine, [entry.chatId], [entry.created, Number.POSITIVE_INFINITY]).length > 0,
+  isCalledOff(engine, entry) {
+    // A click on a dead line arrives after the "Halt!" that followed it, so the words since the card count.
+    const card = approvalOf(engine, entry) && engine.store.placeOf(entry.ref);
+    return card !== null && saidAfter(engine, [entry.chatId], card).length > 0;
+  },
 
   waiting(engine, entries, reason) {
     const titles = titlesOf(engine, entries);

@@ -40,6 +40,6 @@ test('each person reads once from when restored data are, but nothing after a mo
   ]);
   const [line] = store.messages(store.norvChat(null, mia)?.id ?? '');
   expect(line?.text).toMatch(
-    /^Norvd ist wieder auf dem Stand vom \w\w\., \d+\.\d+\., \d\d:\d\d\. Was danach kam.* nicht mehr geteilt.* Sieh nach, bevor du es erlaubst\.$/,
+    /^Norvd ist wieder auf dem Stand vom \w\w\., \d+\.\d+\., \d\d:\d\d\. Was danach kam.* nicht mehr geteilt.* „Immer erlauben“, tu auch das noch einmal\..* Sieh nach, bevor du es erlaubst\.$/,
   );
 });

@@ -20,7 +20,7 @@ export function tellOfRestore(
   if (!last?.dataFrom || store.readSetting(TOLD_KEY)?.value === last.id) return;
   const dataFrom = Date.parse(last.dataFrom);
   if (Date.parse(last.at) - dataFrom < MOVE_MS) return;
-  const text = `Norvd ist wieder auf dem Stand vom ${weekdayDayTimeText(dataFrom)}. Was danach kam, fehlt hier, auch Erinnerungen und Aufträge. Sag deinen Agenten noch einmal, was du davon brauchst. Hast du seitdem etwas gelöscht, angehalten oder nicht mehr geteilt, etwa Routinen oder Apps, tu auch das noch einmal. Wartet hier etwas auf deine Freigabe, ist es vielleicht schon hinausgegangen. Sieh nach, bevor du es erlaubst.`;
+  const text = `Norvd ist wieder auf dem Stand vom ${weekdayDayTimeText(dataFrom)}. Was danach kam, fehlt hier, auch Erinnerungen und Aufträge. Sag deinen Agenten noch einmal, was du davon brauchst. Hast du seitdem etwas gelöscht, angehalten, zurückgenommen oder nicht mehr geteilt, etwa Routinen, Apps oder „Immer erlauben“, tu auch das noch einmal. Wartet hier etwas auf deine Freigabe, ist es vielleicht schon hinausgegangen. Sieh nach, bevor du es erlaubst.`;
   store.transaction(() => {
     store.writeSetting(TOLD_KEY, last.id);
     for (const { id } of store.users()) tellPerson(engine, id, text);

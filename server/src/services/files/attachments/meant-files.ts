@@ -69,12 +69,13 @@ export function requestFiles(
   const last = (hasOwn ? message : earlier.at(-1))?.created ?? '';
   const oldest = new Date(Date.parse(message.created) - FILES_MS).toISOString();
   const isNew = ({ created }: Attachment) => !onlySent && created > last && created > oldest;
-  const made = madeFiles(engine, chatId, sent, isNew);
-  const replaced = made.map((file) => {
+  const earlierOf = (file: Attachment) => {
     const earlier = sameFile(sent, file.name);
     // A task that was given before the person sent theirs has made another file of that name.
     return earlier && (madeIn(engine.store, file) ?? file).created > earlier.created ? earlier : undefined;
-  });
+  };
+  const made = madeFiles(engine, chatId, sent, isNew).filter((file) => !onlySent || earlierOf(file));
+  const replaced = made.map(earlierOf);
   return [...sent.filter((file) => !replaced.includes(file)), ...made].slice(-ATTACHMENTS_PER_MESSAGE);
 }
 

@@ -97,11 +97,11 @@ test('words about a file that was sent after the order bring it along once, but 
   await send('alt.csv', -20);
   await send('neu.csv', 20);
   // The result of another task may be for another customer.
-  await send('Meier.csv', 30, { author: 'agent', taskId: newTask().id });
+  for (const name of ['Meier.csv', 'neu.csv'])
+    await send(name, 30, { author: 'agent', taskId: newTask().id });
   pass(write({ text: 'Nimm die', created: at(40) }));
   const note = takeNews(engine, task.run, signal);
-  expect(note).toContain('- attachments/neu.csv');
-  expect(note).not.toMatch(/alt\.csv|Meier/);
+  expect(note?.match(/(?<=- attachments\/)\S+/g)).toEqual(['neu.csv']);
   pass(await send('mehr.csv', 50));
   pass(write({ text: 'Mit Skonto', created: at(60) }));
   expect(takeNews(engine, task.run, signal)?.match(/(?<=- attachments\/)\S+/g)).toEqual(['mehr.csv']);

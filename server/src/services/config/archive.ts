@@ -156,6 +156,6 @@ ${list}
 
 ## Zurückholen
 
-Verschieb den Ordner \`agent/\` nach \`${data}/${AGENTS}\` und nenn ihn \`${agent.slug}\`. Gibt es dort schon einen Ordner mit diesem Namen, nimm einen anderen, z. B. \`${agent.slug}-alt\`. Norvd nimmt den Agenten beim nächsten Abgleich wieder auf, mit Chatverlauf, Aufträgen und Kosten.
+Verschieb den Ordner \`agent/\` nach \`${data}/${AGENTS}\` und nenn ihn \`${agent.slug}\`. Gibt es dort schon einen Ordner mit diesem Namen, nimm einen anderen, z. B. \`${agent.slug}-alt\`. Norvd nimmt den Agenten beim nächsten Abgleich wieder auf, mit Chatverlauf, Aufträgen und Kosten, aber ohne seine Routinen und Zusagen.
 ${work.length > 0 ? workBack : ''}`;
 }

@@ -217,6 +217,7 @@ describe('a deleted agent', () => {
     expect(readme).toContain(
       `Verschieb den Ordner \`agent/\` nach \`${path('agents')}\` und nenn ihn \`ada\``,
     );
+    expect(readme).toContain('ohne seine Routinen und Zusagen');
     expect(readme).toContain(`- \`members/<Mensch>/\` nach \`${path('members/<Mensch>', ada.id)}\``);
   });
 

@@ -308,7 +308,9 @@ function withdraw(
 }
 
 function closeOutdated(engine: SettingCardsEngine, id: string, card: SettingCard): void {
-  changeCard(engine, id, { ...card, status: 'outdated', hint: 'Gilt nicht mehr.' });
+  // A member who takes back a proposal for everybody takes back its words, which the owner could read on.
+  const words = card.proposedBy && { title: card.rationale ?? '', fact: '…' };
+  changeCard(engine, id, { ...card, ...words, status: 'outdated', hint: 'Gilt nicht mehr.' });
 }
 
 export function proposeRemember(

@@ -161,6 +161,17 @@ describe.each(['owner', 'member', 'round', 'private agent'] as const)('a sentenc
   );
 });
 
+test('the owner no longer reads what a member has proposed for everybody and then forgotten', async () => {
+  const { engine, memory, places, mia, paula, chat, cards, call, decide } = withFest();
+  const { id } = await call(paula, places.member.chatId, 'remember', { fact: FEST });
+  decide(id, mia, { scope: 'norv' });
+  const proposal = () => cards(chat(paula, OWNER_ID)).at(-1)?.card;
+  expect(proposal()).toMatchObject({ status: 'open', fact: FEST });
+  memory.forget(listFacts(engine, { owner: mia })[0]?.id ?? '');
+  expect(proposal()).toMatchObject({ status: 'outdated', title: 'Vorschlag von Mia' });
+  expect(JSON.stringify(proposal())).not.toContain('Sommerfest');
+});
+
 test('a longer note stays and is named, and so does the same sentence of another person', async () => {
   const scene = withFest();
   const { memory, config, mia, paula, prompt } = scene;

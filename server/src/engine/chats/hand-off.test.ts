@@ -1,4 +1,5 @@
 import { readFileSync } from 'node:fs';
+import { join } from 'node:path';
 import { setTimeout } from 'node:timers/promises';
 import type { Agent } from '@norv/shared/records/agent';
 import type { Chat } from '@norv/shared/records/chat';
@@ -155,21 +156,25 @@ describe('a hand-off', () => {
   it("keeps the person's file beside one of that name from a task that was given before", async () => {
     const { engine, store, turns, ada, ben } = colleagues();
     const place = { workspaceId: ada.agent.workspaceId, agentId: ada.agent.id, chatId: ada.chat.id };
-    const { id: taskId } = store.createTask({ ...place, title: 'Angebot Bonn', description: '' });
+    const { id: taskId } = store.createTask({ ...place, title: 'Angebot Frankfurt', description: '' });
     for (const values of [{ author: 'human' }, { author: 'agent', taskId }] as const) {
+      const content = values.author === 'human' ? 'Köln' : 'Frankfurt';
       await setTimeout(5);
       const { id } = store.addMessage({ chatId: ada.chat.id, text: 'Hier', ...values });
-      engine.attachments.bind([await upload(engine, ada.chat.id, 'Angebot.pdf', values.author)], id);
+      engine.attachments.bind([await upload(engine, ada.chat.id, 'Angebot.pdf', content)], id);
     }
     const fromMessage = store.addMessage({ chatId: ada.chat.id, author: 'human', text: 'Gib Ben meins' }).id;
     handOff(engine, ada, 'Ben', {}, 'Gib Ben meins', [], { fromMessage });
     const files = store.messages(ben.chat.id).at(-1)?.attachments ?? [];
     const contents = files.map(({ id }) => readFileSync(engine.attachments.path(id).path, 'utf8'));
-    expect(contents).toEqual(['human', 'agent']);
+    expect(contents).toEqual(['Köln', 'Frankfurt']);
     await whenIdle(engine);
     expect(turns[0]?.prompt).toContain(
-      'kommen: Angebot.pdf (5 B) geschickt mit den Worten „Hier“, Angebot.pdf (5 B) aus dem Auftrag „Angebot Bonn“',
+      'kommen: Angebot.pdf (5 B) geschickt mit den Worten „Hier“, Angebot.pdf (9 B) aus dem Auftrag „Angebot Frankfurt“',
     );
+    // The colleague's own tasks read the same.
+    const note = engine.attachments.inTask(ben.chat.id, null, join(engine.config.root, 'task'));
+    expect(note).toMatch(/, geschickt mit den Worten „Hier“\)\n.*, aus dem Auftrag „Angebot Frankfurt“\)$/);
   });
 
   it('says that the request was spoken in a call', async () => {

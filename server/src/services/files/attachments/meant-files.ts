@@ -3,7 +3,7 @@ import type { Task } from '@norv/shared/records/task';
 import { truncate, withoutCopyNumber } from '@norv/shared/text';
 import type { Engine } from '#engine/index.ts';
 import { inertLine } from '#prompts/result-block.ts';
-import { isHandOffCopy } from '#services/approval/handed-over.ts';
+import { chatsBefore, isHandOffCopy } from '#services/approval/handed-over.ts';
 import { ATTACHMENTS_PER_MESSAGE } from './limits.ts';
 
 /*
@@ -196,10 +196,26 @@ export function originOf({ store }: StoreEngine, file: Attachment): string {
   const task = madeIn(store, file);
   if (task) return `aus dem Auftrag „${inertLine(task.title)}“`;
   const message = store.message(file.messageId ?? '');
-  // The words of a request that was handed over are about all its files.
-  const isSent = message?.author === 'human' && !isHandOffCopy({ store }, message.id);
-  const words = isSent && inertLine(message.text);
-  return words ? `geschickt mit den Worten „${truncate(words, WORDS_MAX)}“` : '';
+  if (message?.author !== 'human') return '';
+  if (isHandOffCopy({ store }, message.id)) {
+    const original = originalOf(store, file, chatsBefore({ store }, message.id));
+    return original ? originOf({ store }, original) : '';
+  }
+  const words = inertLine(message.text);
+  return words && `geschickt mit den Worten „${truncate(words, WORDS_MAX)}“`;
+}
+
+/** The file of which one in a request that was handed over is a copy. Undefined if several could be it. */
+function originalOf(store: Engine['store'], copy: Attachment, chats: string[]): Attachment | undefined {
+  const files = chats.flatMap((chatId) => [
+    ...store.filesSentBefore(chatId, null, SEARCHED_MAX),
+    ...store.filesMadeFor(chatId, SEARCHED_MAX),
+  ]);
+  const alike = files.filter(
+    ({ id, name, size, created }) =>
+      id !== copy.id && name === copy.name && size === copy.size && created <= copy.created,
+  );
+  return new Set(alike.map(({ id }) => id)).size === 1 ? alike[0] : undefined;
 }
 
 /** The task in which an agent has made the file. */

@@ -381,7 +381,9 @@ it('a task also gets the version that the agent or a colleague has made of a fil
   await write('agent', 'mit Steuer');
   expect(copies('tsk_2')).toEqual(['von Hand berichtigt', 'mit Steuer']);
   for (let nr = 0; nr < 6; nr += 1) store.addMessage({ chatId: chat.id, author: 'human', text: 'Danke' });
-  expect(copies('tsk_3', 'Kürze Bericht.txt')).toEqual(['von Hand berichtigt', 'mit Steuer']);
+  // The brief names all of them.
+  const named = ['Entwurf', 'von Hand berichtigt', 'mit Steuer'];
+  expect(copies('tsk_3', 'Kürze Bericht.txt')).toEqual(named);
 
   const { agent, chat: other } = testAgent(store, { name: 'Cora' });
   const order = { title: 'Dank', description: '', agentId: agent.id, chatId: other.id };
@@ -389,10 +391,34 @@ it('a task also gets the version that the agent or a colleague has made of a fil
   store.addMessage({ chatId: chat.id, author: 'agent', text: '', taskId, card: { type: 'task', taskId } });
   await write('agent', 'mit Dank', other.id, taskId);
   await write('agent', 'aus einem anderen Chat', other.id);
-  expect(copies('tsk_4', 'Kürze Bericht.txt')).toEqual(['von Hand berichtigt', 'mit Steuer', 'mit Dank']);
+  expect(copies('tsk_4', 'Kürze Bericht.txt')).toEqual([...named, 'mit Dank']);
   // The person corrects it where the colleague has delivered it.
   await write('human', 'mit mehr Dank', other.id);
   expect(copies('tsk_5', 'Kürze Bericht.txt').at(-1)).toBe('mit mehr Dank');
+});
+
+it('a task gets the files of one name that the agent has made in the chat for different customers', async () => {
+  const { engine, chat, attachments, store, work } = chatting();
+  const write = (author: 'human' | 'agent', text: string) =>
+    store.addMessage({ chatId: chat.id, author, text }).id;
+  for (const text of ['Offerte für Dorn', 'Offerte für Egli']) {
+    write('human', text);
+    for (const version of [1, 2]) {
+      const data = `${text} ${version}`;
+      attachments.bind([await upload(engine, chat.id, 'Offerte.pdf', data)], write('agent', 'Hier'));
+      await setTimeout(5);
+    }
+  }
+  const note = attachments.inTask(chat.id, null, join(work, 'task'), null, 'Verschick Offerte.pdf');
+  const files = note
+    .split('\n')
+    .slice(1)
+    .map((line) => line.match(/attachments\/(\S+).*„(.*)“/)?.slice(1));
+  expect(files).toEqual([
+    ['Offerte-2.pdf', 'Offerte für Dorn'],
+    ['Offerte.pdf', 'Offerte für Egli'],
+  ]);
+  expect(readFileSync(join(work, 'task/attachments/Offerte-2.pdf'), 'utf8')).toBe('Offerte für Dorn 2');
 });
 
 it('a task gets the files of one name that other tasks have made for different customers', async () => {

@@ -21,7 +21,7 @@ const RECENT_MESSAGES = 6;
 const THREAD_MAX = 120;
 /** The most files of a chat that are searched for certain names. */
 const SEARCHED_MAX = 200;
-/** The most older files of one name that a task gets, and the most that agents have made. */
+/** The most files of one name that are searched for by it. */
 const SAME_NAME_MAX = 5;
 /** How long files also belong to the person's next message. */
 const FILES_MS = 30 * 60_000;
@@ -29,8 +29,8 @@ const FILES_MS = 30 * 60_000;
 const WORDS_MAX = 150;
 
 /**
- * The files for a new task: those that the person has sent lately or before `planMessage`, those that the `brief`
- * names, and the versions that agents have made of them since. Of too many files, the first ones matter least.
+ * The files for a new task: those that the person has sent lately or before `planMessage`, all others whose name stands
+ * in the `brief`, and newer versions that agents have made. Of too many files, the first ones matter least.
  */
 export function filesForTask(
   engine: StoreEngine,
@@ -39,13 +39,18 @@ export function filesForTask(
   planMessage: string | null,
   brief: string,
 ): Attachment[] {
+  const { store } = engine;
   const planned = planMessage ? recentFiles(engine, chatId, planMessage) : [];
-  const recent = recentFiles(engine, chatId, fromMessage);
-  const known = [...new Map([...planned, ...recent].map((file) => [file.id, file])).values()];
-  const sent = [...known, ...namedFiles(engine, chatId, fromMessage, brief, known)];
+  const recent = [...planned, ...recentFiles(engine, chatId, fromMessage)];
+  const named = store
+    .filesSentBefore(chatId, fromMessage, SEARCHED_MAX)
+    .filter(({ name }) => brief.includes(name) || brief.includes(withoutCopyNumber(name)));
   // The folder of a project may have newer files than its chats.
-  const isInProject = Boolean(engine.store.chat(chatId)?.projectId);
-  return [...sent, ...madeFiles(engine, chatId, sent, ({ name }) => !isInProject && isNamed(brief, name))];
+  const isInProject = Boolean(store.chat(chatId)?.projectId);
+  const isMeant = ({ name }: Attachment) => !isInProject && isNamed(brief, name);
+  const made = madeFiles(engine, chatId, [...recent, ...named], isMeant);
+  const files = [...recent, ...newestOfEach(store, [...named, ...made])];
+  return [...new Map(files.map((file) => [file.id, file])).values()];
 }
 
 /**
@@ -74,7 +79,9 @@ export function requestFiles(
     // A task that was given before the person sent theirs has made another file of that name.
     return earlier && (madeIn(engine.store, file) ?? file).created > earlier.created ? earlier : undefined;
   };
-  const made = madeFiles(engine, chatId, sent, isNew).filter((file) => !onlySent || earlierOf(file));
+  const made = newestOfEach(engine.store, madeFiles(engine, chatId, sent, isNew)).filter(
+    (file) => !onlySent || earlierOf(file),
+  );
   const replaced = made.map(earlierOf);
   return [...sent.filter((file) => !replaced.includes(file)), ...made].slice(-ATTACHMENTS_PER_MESSAGE);
 }
@@ -117,31 +124,9 @@ function filesOf(messages: readonly Message[]): Attachment[] {
 }
 
 /**
- * The person's newest files of each name that stands in the brief, also without the number that a browser has added.
- * Several files of one name may be for different customers. Leaves out those that the task gets already.
- */
-function namedFiles(
-  { store }: StoreEngine,
-  chatId: string,
-  fromMessage: string | null,
-  brief: string,
-  known: readonly Attachment[],
-): Attachment[] {
-  const named: Attachment[] = [];
-  for (const file of store.filesSentBefore(chatId, fromMessage, SEARCHED_MAX)) {
-    const { id, name } = file;
-    const isNamed = brief.includes(name) || brief.includes(withoutCopyNumber(name));
-    const sameName = [...known, ...named].filter((other) => other.name === name);
-    if (isNamed && sameName.length < SAME_NAME_MAX && !sameName.some((other) => other.id === id))
-      named.push(file);
-  }
-  return named;
-}
-
-/**
- * The files that agents have made in this chat or in tasks given from it, the oldest first: newer versions of those in
- * `sent`, and others that are meant. Each task may have made a file of that name for another customer, so the newest
- * one of each counts. Also what the person has made of them elsewhere.
+ * The files that agents have made in this chat or in tasks given from it: newer versions of those in `sent`, and others
+ * that are meant. Also the versions that the person has sent since in the chat where an agent has shown one: people
+ * correct a file there and have somebody else send it.
  */
 function madeFiles(
   { store }: StoreEngine,
@@ -150,28 +135,33 @@ function madeFiles(
   isMeant: (file: Attachment) => boolean,
 ): Attachment[] {
   const principal = store.principalOf(chatId);
-  const made: Attachment[] = [];
-  // Newer files come first in the list.
-  for (const file of store.filesMadeFor(chatId, SEARCHED_MAX)) {
+  const made = store.filesMadeFor(chatId, SEARCHED_MAX).filter((file) => {
     const earlier = sameFile(sent, file.name);
-    if (earlier ? earlier.created >= file.created : !isMeant(file)) continue;
-    if (!store.inContext(file.chatId, principal)) continue;
-    const newer = made.filter(({ name }) => name === file.name);
-    const isReplaced = newer.some((other) => madeIn(store, other)?.id === madeIn(store, file)?.id);
-    if (!isReplaced && newer.length < SAME_NAME_MAX) made.unshift(file);
-  }
-  // People correct a file in the chat of the agent that has made it, and have somebody else send it.
-  const corrected = made.flatMap((file) => (file.chatId === chatId ? [] : correctedSince(store, file)));
-  return [...new Map([...made, ...corrected].map((file) => [file.id, file])).values()];
+    const isNewer = earlier !== undefined && earlier.created < file.created;
+    return (isNewer || isMeant(file)) && store.inContext(file.chatId, principal);
+  });
+  const corrected = made
+    .filter((file) => file.chatId !== chatId)
+    .flatMap((file) =>
+      store
+        .filesSentBefore(file.chatId, null, SEARCHED_MAX)
+        .filter(({ name, created }) => created > file.created && sameFile([file], name)),
+    );
+  return [...made, ...corrected];
 }
 
-/** The versions that the person has sent since in the chat where an agent has shown the file, the oldest first. */
-function correctedSince(store: Engine['store'], { chatId, name, created }: Attachment): Attachment[] {
-  return store
-    .filesSentBefore(chatId, null, SEARCHED_MAX)
-    .filter((file) => file.created > created && withoutCopyNumber(file.name) === withoutCopyNumber(name))
-    .slice(0, SAME_NAME_MAX)
-    .reverse();
+/**
+ * The newest files of each name, the oldest first. Several files of one name are often for different customers, so the
+ * newest one of each order counts.
+ */
+function newestOfEach(store: Engine['store'], files: readonly Attachment[]): Attachment[] {
+  const kept: Attachment[] = [];
+  for (const file of [...files].sort((a, b) => Date.parse(b.created) - Date.parse(a.created))) {
+    const newer = kept.filter(({ name }) => name === file.name);
+    const isReplaced = newer.some((other) => orderOf(store, other) === orderOf(store, file));
+    if (!isReplaced && newer.length < SAME_NAME_MAX) kept.unshift(file);
+  }
+  return kept;
 }
 
 /**
@@ -189,20 +179,21 @@ function sameFile(files: readonly Attachment[], name: string): Attachment | unde
 }
 
 /**
- * Tells agents where a file comes from: the task that has made it, or the words with which the person has sent it. Two
- * files of one name are often for different customers, and only these words say which is whose. Empty if unknown.
+ * Tells agents where a file comes from: the task that has made it, or the person's words. Two files of one name are
+ * often for different customers, and only these words say which is whose. Empty if unknown.
  */
 export function originOf({ store }: StoreEngine, file: Attachment): string {
   const task = madeIn(store, file);
   if (task) return `aus dem Auftrag „${inertLine(task.title)}“`;
-  const message = store.message(file.messageId ?? '');
-  if (message?.author !== 'human') return '';
-  if (isHandOffCopy({ store }, message.id)) {
+  const message = wordsFor(store, file);
+  if (!message) return '';
+  const isSent = message.id === file.messageId;
+  if (isSent && isHandOffCopy({ store }, message.id)) {
     const original = originalOf(store, file, chatsBefore({ store }, message.id));
     return original ? originOf({ store }, original) : '';
   }
-  const words = inertLine(message.text);
-  return words && `geschickt mit den Worten „${truncate(words, WORDS_MAX)}“`;
+  const words = truncate(inertLine(message.text), WORDS_MAX);
+  return words && `${isSent ? 'geschickt mit den Worten' : 'erstellt auf die Worte'} „${words}“`;
 }
 
 /** The file of which one in a request that was handed over is a copy. Undefined if several could be it. */
@@ -216,6 +207,19 @@ function originalOf(store: Engine['store'], copy: Attachment, chats: string[]): 
       id !== copy.id && name === copy.name && size === copy.size && created <= copy.created,
   );
   return new Set(alike.map(({ id }) => id)).size === 1 ? alike[0] : undefined;
+}
+
+/** The id of what a file was made for: a task, or else the person's words. A file that a person has sent has its own. */
+function orderOf(store: Engine['store'], file: Attachment): string | undefined {
+  const task = madeIn(store, file);
+  if (task) return task.id;
+  const message = wordsFor(store, file);
+  return message?.id === file.messageId ? file.id : message?.id;
+}
+
+/** The message with which a person has sent the file, or else their last one before an agent has shown it. */
+function wordsFor(store: Engine['store'], { chatId, messageId }: Attachment): Message | undefined {
+  return store.humanMessages(chatId, 1, messageId)[0];
 }
 
 /** The task in which an agent has made the file. */

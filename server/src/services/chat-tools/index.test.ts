@@ -159,7 +159,7 @@ test('files with one name from two chats with an agent do not replace each other
     runs.push(run);
     return [];
   };
-  tasks.writeResult = async () => false;
+  tasks.writeResult = async () => '';
   const other = store.newChat(agent.id, testProject(store, 'prj_1'), OWNER_ID);
   chatRun.workTools(agent, gate);
   chatRun.workTools(

@@ -36,13 +36,10 @@ export function officeRun(engine: ChatToolsEngine, gate: ChatGate): OfficeRun {
       save: async (file, data, tool) => {
         if (!tasks.writeIn(agentId, outputs, file, data, tool)) return null;
         const project = projectOf(engine, gate);
-        const copied =
-          project?.writable &&
-          !project.external &&
-          (await tasks.writeResult(agentId, project, file, data, tool, (files) =>
-            commitFiles(engine, gate, project.id, files),
-          ));
-        return copied ? ` und unter results/${file}` : '';
+        if (!project?.writable || project.external) return '';
+        return tasks.writeResult(agentId, project, file, data, tool, (files) =>
+          commitFiles(engine, gate, project.id, files),
+        );
       },
       done: (file, addition) => {
         const path = join(outputs, file);

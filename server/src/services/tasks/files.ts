@@ -257,7 +257,8 @@ export function writeIn(
 
 /**
  * A person may have edited the existing file. The first commit keeps their version in the history. `commit` stores the
- * new one at once, because the next call would otherwise take it for a person's.
+ * new one at once, because the next call would otherwise take it for a person's. Returns the part of the tool's answer
+ * about the file, which is empty if it could not be written.
  */
 export async function writeResult(
   { tasks, projects }: Pick<Engine, 'tasks' | 'projects'>,
@@ -267,17 +268,21 @@ export async function writeResult(
   data: Uint8Array,
   tool: string,
   commit: (files: readonly string[]) => Promise<unknown>,
-): Promise<boolean> {
+): Promise<string> {
   const files = [`${RESULTS_DIR}/${name}`];
   const folder = join(project.folder, RESULTS_DIR);
   const anchor = tasks.mountRoot(agentId, folder);
-  if (anchor && statInside(join(folder, name), folder, anchor)) {
+  const isReplaced = Boolean(anchor && statInside(join(folder, name), folder, anchor));
+  if (isReplaced) {
     const message = `${RESULTS_DIR}/${name}: Stand vor der neuen Fassung`;
     await projects.commit(project.id, 'editor', message, files);
   }
-  const isWritten = tasks.writeIn(agentId, folder, name, data, tool);
-  if (isWritten) await commit(files);
-  return isWritten;
+  if (!tasks.writeIn(agentId, folder, name, data, tool)) return '';
+  await commit(files);
+  const place = ` und unter ${RESULTS_DIR}/${name}`;
+  return isReplaced
+    ? `${place}, anstelle der bisherigen Datei dieses Namens. War die für jemand anderen, speichere beide unter eigenen Namen`
+    : place;
 }
 
 /** An agent could add rights to the file, and the harness would then skip the approval check. */

@@ -451,7 +451,8 @@ export class Tasks {
 
   /**
    * Writes a file into the project's folder for results, after a commit of the version that it replaces, and calls
-   * `commit` for the new one. Returns false if the file could not be written.
+   * `commit` for the new one. Returns the part of the tool's answer about the file, which is empty if it could not be
+   * written.
    */
   writeResult(
     agentId: string,
@@ -460,7 +461,7 @@ export class Tasks {
     data: Uint8Array,
     tool: string,
     commit: (files: readonly string[]) => Promise<unknown>,
-  ): Promise<boolean> {
+  ): Promise<string> {
     return files.writeResult(this.#engine, agentId, project, name, data, tool, commit);
   }
 

@@ -29,9 +29,11 @@ async function writing(setUp?: TaskSetUp) {
 
 it('stores one file per name, with its last version, and a copy in the project', async () => {
   const { call, runDir, projectDir, taskId, steps, tools } = await writing({ place: 'project' });
-  await call('create_document', { name: 'Bericht.md', markdown: 'alt', title: 'Titel' });
-  expect(await call('create_document', { name: ' Bericht.DOCX ', markdown: '# A\\nneu' })).toBe(
+  expect(await call('create_document', { name: 'Bericht.md', markdown: 'alt', title: 'Titel' })).toBe(
     'Gespeichert als outputs/Bericht.docx und unter results/Bericht.docx. Der Nutzer sieht sie nach dem Lauf als Karte mit Vorschau — nicht zusätzlich mit show zeigen.',
+  );
+  expect(await call('create_document', { name: ' Bericht.DOCX ', markdown: '# A\\nneu' })).toContain(
+    'results/Bericht.docx, anstelle der bisherigen Datei dieses Namens. War die für jemand anderen,',
   );
   for (const folder of [join(runDir, 'outputs'), join(projectDir, 'results')]) {
     expect(readdirSync(folder)).toEqual(['Bericht.docx']);

@@ -236,8 +236,7 @@ async function writeOutput(
   if (!keepsCopy) return '';
   const target = { id: project.project.id, folder: project.folder };
   const place = { taskId, projectId: target.id };
-  const isCopied = await tasks.writeResult(agentId, target, file, data, tool, (files) =>
+  return tasks.writeResult(agentId, target, file, data, tool, (files) =>
     commitTaskFiles(engine, { id: agentId, name: author }, place, '', files),
   );
-  return isCopied ? ` und unter results/${file}` : '';
 }

@@ -159,7 +159,7 @@ test('files with one name from two chats with an agent do not replace each other
     runs.push(run);
     return [];
   };
-  tasks.writeResult = async () => '';
+  engine.projects.commit = async () => null;
   const other = store.newChat(agent.id, testProject(store, 'prj_1'), OWNER_ID);
   chatRun.workTools(agent, gate);
   chatRun.workTools(
@@ -168,12 +168,18 @@ test('files with one name from two chats with an agent do not replace each other
   );
   const paths = await Promise.all(
     runs.map(async ({ chat }, index) => {
-      expect(await chat?.save('Angebot.pdf', Buffer.from(`${index}`), 'create_pdf')).toBe('');
+      expect(await chat?.save('Angebot.pdf', Buffer.from(`${index}`), 'create_pdf')).not.toContain(
+        'anstelle',
+      );
       return /Gespeichert als (.*\.pdf)/.exec(chat?.done('Angebot.pdf', '') ?? '')?.[1] ?? '';
     }),
   );
   expect(paths.map((path) => readFileSync(path, 'utf8'))).toEqual(['0', '1']);
   expect(store.messages(chat.id, 9).flatMap(({ attachments = [] }) => attachments)).toHaveLength(1);
+
+  // In one chat they do, and the agent has to know: the older one may be for another customer.
+  const again = await runs[0]?.chat?.save('Angebot.pdf', Buffer.from('neu'), 'create_pdf');
+  expect(again).toMatch(/^, anstelle der bisherigen Datei dieses Namens\. War die für jemand anderen, /);
 });
 
 test("office files are shown at once, and created at the run's current location", async () => {

@@ -33,13 +33,11 @@ export function officeRun(engine: ChatToolsEngine, gate: ChatGate): OfficeRun {
       return gate.execution;
     },
     chat: {
-      save: async (file, data, tool) => {
-        if (!tasks.writeIn(agentId, outputs, file, data, tool)) return null;
+      save: (file, data, tool) => {
         const project = projectOf(engine, gate);
-        if (!project?.writable || project.external) return '';
-        return tasks.writeResult(agentId, project, file, data, tool, (files) =>
-          commitFiles(engine, gate, project.id, files),
-        );
+        const commit = (files: readonly string[]) => commitFiles(engine, gate, project?.id ?? '', files);
+        const copy = project?.writable && !project.external ? { ...project, commit } : null;
+        return tasks.writeOutput(agentId, outputs, file, data, tool, copy);
       },
       done: (file, addition) => {
         const path = join(outputs, file);

@@ -49,6 +49,14 @@ export interface FileRun {
   runDir: string;
 }
 
+/** A project that gets a copy of an output. */
+export interface OutputProject {
+  id: string;
+  folder: string;
+  /** Commits these files for the agent that made them. */
+  commit(files: readonly string[]): Promise<unknown>;
+}
+
 /** The folder in a project that holds the files of its tasks. */
 const RESULTS_DIR = 'results';
 const ATTACHMENTS_PER_MAIL = 10;
@@ -256,33 +264,44 @@ export function writeIn(
 }
 
 /**
- * A person may have edited the existing file. The first commit keeps their version in the history. `commit` stores the
+ * Writes a file that an agent has made for a person into its folder for outputs, and a copy into `project`. A person may
+ * have edited the existing copy: the first commit keeps their version in the history, and `project.commit` stores the
  * new one at once, because the next call would otherwise take it for a person's. Returns the part of the tool's answer
- * about the file, which is empty if it could not be written.
+ * about the copy and a replaced file, or null if the file could not be written.
  */
-export async function writeResult(
+export async function writeOutput(
   { tasks, projects }: Pick<Engine, 'tasks' | 'projects'>,
   agentId: string,
-  project: { id: string; folder: string },
+  folder: string,
   name: string,
   data: Uint8Array,
   tool: string,
-  commit: (files: readonly string[]) => Promise<unknown>,
-): Promise<string> {
-  const files = [`${RESULTS_DIR}/${name}`];
-  const folder = join(project.folder, RESULTS_DIR);
-  const anchor = tasks.mountRoot(agentId, folder);
-  const isReplaced = Boolean(anchor && statInside(join(folder, name), folder, anchor));
-  if (isReplaced) {
-    const message = `${RESULTS_DIR}/${name}: Stand vor der neuen Fassung`;
-    await projects.commit(project.id, 'editor', message, files);
+  project: OutputProject | null,
+): Promise<string | null> {
+  const isThere = (place: string) => {
+    const anchor = tasks.mountRoot(agentId, place);
+    return Boolean(anchor && statInside(join(place, name), place, anchor));
+  };
+  const write = (place: string) => tasks.writeIn(agentId, place, name, data, tool);
+  let isReplaced = isThere(folder);
+  if (!write(folder)) return null;
+  let copy = '';
+  if (project) {
+    const results = join(project.folder, RESULTS_DIR);
+    const files = [`${RESULTS_DIR}/${name}`];
+    if (isThere(results)) {
+      isReplaced = true;
+      const message = `${RESULTS_DIR}/${name}: Stand vor der neuen Fassung`;
+      await projects.commit(project.id, 'editor', message, files);
+    }
+    if (write(results)) {
+      await project.commit(files);
+      copy = ` und unter ${RESULTS_DIR}/${name}`;
+    }
   }
-  if (!tasks.writeIn(agentId, folder, name, data, tool)) return '';
-  await commit(files);
-  const place = ` und unter ${RESULTS_DIR}/${name}`;
   return isReplaced
-    ? `${place}, anstelle der bisherigen Datei dieses Namens. War die für jemand anderen, speichere beide unter eigenen Namen`
-    : place;
+    ? `${copy}, anstelle der bisherigen Datei dieses Namens. War die für jemand anderen, speichere beide unter eigenen Namen`
+    : copy;
 }
 
 /** An agent could add rights to the file, and the harness would then skip the approval check. */

@@ -450,19 +450,18 @@ export class Tasks {
   }
 
   /**
-   * Writes a file into the project's folder for results, after a commit of the version that it replaces, and calls
-   * `commit` for the new one. Returns the part of the tool's answer about the file, which is empty if it could not be
-   * written.
+   * Writes a file that an agent has made for a person into `folder`, and a copy into `project`. Returns the part of the
+   * tool's answer about the copy and a replaced file, or null if the file could not be written.
    */
-  writeResult(
+  writeOutput(
     agentId: string,
-    project: { id: string; folder: string },
+    folder: string,
     name: string,
     data: Uint8Array,
     tool: string,
-    commit: (files: readonly string[]) => Promise<unknown>,
-  ): Promise<string> {
-    return files.writeResult(this.#engine, agentId, project, name, data, tool, commit);
+    project: files.OutputProject | null,
+  ): Promise<string | null> {
+    return files.writeOutput(this.#engine, agentId, folder, name, data, tool, project);
   }
 
   /**

@@ -22,6 +22,7 @@ import { PDF_HTML_MAX } from '#services/office/pdf/index.ts';
 import { PRESENTATION_LIMITS } from '#services/office/pptx/limits.ts';
 import { SPREADSHEET_LIMITS } from '#services/office/xlsx/limits.ts';
 import { asText } from '#services/text.ts';
+import type { OutputProject } from '../files.ts';
 import { commitTaskFiles } from '../project-commit.ts';
 import { addStep } from '../status.ts';
 import type { OfficeRun } from '../types.ts';
@@ -217,26 +218,24 @@ async function deliver(call: OfficeCall, file: string, data: Uint8Array): Promis
   return `Gespeichert als outputs/${file}${addition}. Der Nutzer sieht sie nach dem Lauf als Karte mit Vorschau — nicht zusätzlich mit show zeigen.`;
 }
 
-/**
- * Writes the file to the output folder, and a copy to the project. Returns the part of the answer about the copy, or
- * null if the file could not be written.
- */
-async function writeOutput(
+/** Writes the file to the output folder, and a copy to the project. Returns the same as `Tasks.writeOutput`. */
+function writeOutput(
   { engine, run, author, project, kind }: OfficeCall,
   file: string,
   data: Uint8Array,
 ): Promise<string | null> {
-  const { tasks } = engine;
-  const { agentId, taskId } = run;
-  const tool = kind.tool.name;
-  if (!tasks.writeIn(run.agentId, join(run.runDir, OUTPUTS_DIR), file, data, tool)) return null;
+  const { agentId, taskId, runDir } = run;
   // An external task may only read its project, and a person's own folder gets only files that the person asked for.
   const keepsCopy =
     taskId && project && project.project.location !== 'external' && !isOutsideKey(run.computerKey);
-  if (!keepsCopy) return '';
-  const target = { id: project.project.id, folder: project.folder };
-  const place = { taskId, projectId: target.id };
-  return tasks.writeResult(agentId, target, file, data, tool, (files) =>
-    commitTaskFiles(engine, { id: agentId, name: author }, place, '', files),
-  );
+  let copy: OutputProject | null = null;
+  if (keepsCopy) {
+    const { id } = project.project;
+    const by = { id: agentId, name: author };
+    const commit = (files: readonly string[]) =>
+      commitTaskFiles(engine, by, { taskId, projectId: id }, '', files);
+    copy = { id, folder: project.folder, commit };
+  }
+  const outputs = join(runDir, OUTPUTS_DIR);
+  return engine.tasks.writeOutput(agentId, outputs, file, data, kind.tool.name, copy);
 }

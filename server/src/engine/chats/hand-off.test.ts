@@ -112,16 +112,18 @@ describe('a hand-off', () => {
     await say('human', 'Karte (1).pdf', 'Logo.png');
     await say('agent', 'Karte.pdf', 'Liste.pdf');
     await say('agent', 'Karte.pdf');
-    const passedOn = async () => {
-      handOff(engine, ada, 'Ben', {}, 'Gib das Ben', [], { fromMessage: await say('human') });
+    const passedOn = async (context = '') => {
+      handOff(engine, ada, 'Ben', { context }, 'Gib das Ben', [], { fromMessage: await say('human') });
       return store
         .messages(ben.chat.id)
         .at(-1)
         ?.attachments?.map(({ name }) => name);
     };
     expect(await passedOn()).toEqual(['Logo.png', 'Liste.pdf', 'Karte.pdf']);
-    // After another message of the person, such as "Danke", the next request is about something else.
+    // After another message of the person, such as "Danke", the next request is about something else,
     expect(await passedOn()).toBeUndefined();
+    // unless the agent names the file.
+    expect(await passedOn('Er soll Liste.pdf drucken')).toEqual(['Liste.pdf']);
 
     // "Korrigier das und gib es Ben" names both files in one message.
     const both = await say('human', 'Karte.pdf');

@@ -9,6 +9,7 @@ import { CEO_ID, OWNER_ID } from '@norv/shared/team/people';
 import { isReceptionName, RECEPTION_NAME } from '@norv/shared/team/reception';
 import { cut, ofAgent, theAgent } from '@norv/shared/text';
 import { tx } from '#db/tx.ts';
+import { lines } from '#prompts/text.ts';
 import { chatsBefore, markCopy } from '#services/approval/handed-over.ts';
 import { Attachments } from '#services/files/attachments/index.ts';
 import { originOf, requestFiles } from '#services/files/attachments/meant-files.ts';
@@ -72,7 +73,7 @@ export function handOff(
     call,
     written: fromMessage ? engine.store.message(fromMessage)?.created : undefined,
   };
-  const { origins, ...request } = requestOf(engine, chat, original, fromMessage);
+  const { origins, ...request } = requestOf(engine, chat, original, fromMessage, note);
   const chats = [source.chat.id, ...chatsBefore(engine, fromMessage)];
   const copy = post(engine, source, target, chat, { ...note, origins }, had, request, chats);
   engine.store.audit(source.agent?.id ?? 'norv', 'chat.handed_off', copy.id, {
@@ -131,11 +132,12 @@ function requestOf(
   to: Chat,
   original: string,
   fromMessage: string | null,
+  { reason, context }: HandOffNote,
 ): Request & Pick<HandOffNote, 'origins'> {
   const source = fromMessage ? engine.store.message(fromMessage) : null;
   if (!source) return { text: original, files: [] };
   const { id, chatId, text } = source;
-  const sent = requestFiles(engine, chatId, id);
+  const sent = requestFiles(engine, chatId, id, { words: lines(text, reason, context) });
   const files = engine.attachments.copyToChat(to, sent);
   // The agent has to know of files that could not be copied.
   return {

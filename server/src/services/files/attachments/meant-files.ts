@@ -39,31 +39,22 @@ export function filesForTask(
   planMessage: string | null,
   brief: string,
 ): Attachment[] {
-  const { store } = engine;
   const planned = planMessage ? recentFiles(engine, chatId, planMessage) : [];
   const recent = [...planned, ...recentFiles(engine, chatId, fromMessage)];
-  const named = store
-    .filesSentBefore(chatId, fromMessage, SEARCHED_MAX)
-    .filter(({ name }) => brief.includes(name) || brief.includes(withoutCopyNumber(name)));
-  // The folder of a project may have newer files than its chats.
-  const isInProject = Boolean(store.chat(chatId)?.projectId);
-  const isMeant = ({ name }: Attachment) => !isInProject && isNamed(brief, name);
-  const made = madeFiles(engine, chatId, [...recent, ...named], isMeant);
-  const files = [...recent, ...newestOfEach(store, [...named, ...made])];
-  return [...new Map(files.map((file) => [file.id, file])).values()];
+  return distinct([...recent, ...otherFiles(engine, chatId, fromMessage, recent, brief)]);
 }
 
 /**
  * The files to which a person's message refers: its own, or else those that the person sent right before it. Newer
  * versions that agents have made replace them. Also what else agents have made since the person's last message, unless
- * `onlySent` is set. The copy of a request that was handed over has brought its files along. `messageId` may also be a
- * later card that answers it.
+ * `onlySent` is set, and all files whose name stands in `words`. The copy of a request that was handed over has brought
+ * its files along. `messageId` may also be a later card that answers it.
  */
 export function requestFiles(
   engine: StoreEngine,
   chatId: string,
   messageId: string,
-  { onlySent = false } = {},
+  { onlySent = false, words = '' } = {},
 ): Attachment[] {
   const earlier = engine.store.humanMessages(chatId, ATTACHMENTS_PER_MESSAGE + 1, messageId);
   const message = earlier.pop();
@@ -79,11 +70,12 @@ export function requestFiles(
     // A task that was given before the person sent theirs has made another file of that name.
     return earlier && (madeIn(engine.store, file) ?? file).created > earlier.created ? earlier : undefined;
   };
-  const made = newestOfEach(engine.store, madeFiles(engine, chatId, sent, isNew)).filter(
+  const others = otherFiles(engine, chatId, message.id, sent, words, isNew).filter(
     (file) => !onlySent || earlierOf(file),
   );
-  const replaced = made.map(earlierOf);
-  return [...sent.filter((file) => !replaced.includes(file)), ...made].slice(-ATTACHMENTS_PER_MESSAGE);
+  const replaced = others.map(earlierOf);
+  const kept = sent.filter((file) => !replaced.includes(file));
+  return distinct([...kept, ...others]).slice(-ATTACHMENTS_PER_MESSAGE);
 }
 
 /**
@@ -121,6 +113,37 @@ function seriesBefore(next: Message, earlier: readonly Message[]): Message[] {
 
 function filesOf(messages: readonly Message[]): Attachment[] {
   return messages.flatMap(({ attachments = [] }) => attachments);
+}
+
+function distinct(files: readonly Attachment[]): Attachment[] {
+  return [...new Map(files.map((file) => [file.id, file])).values()];
+}
+
+/**
+ * The files of the chat whose name stands in the words, newer versions of those that are known, and what else agents
+ * have made that is meant.
+ */
+function otherFiles(
+  engine: StoreEngine,
+  chatId: string,
+  until: string | null,
+  known: readonly Attachment[],
+  words: string,
+  isMeant: (file: Attachment) => boolean = () => false,
+): Attachment[] {
+  const { store } = engine;
+  const named = store
+    .filesSentBefore(chatId, until, SEARCHED_MAX)
+    .filter(({ name }) => words.includes(name) || words.includes(withoutCopyNumber(name)));
+  // The folder of a project may have newer files than its chats.
+  const isInProject = Boolean(store.chat(chatId)?.projectId);
+  const made = madeFiles(
+    engine,
+    chatId,
+    [...known, ...named],
+    (file) => isMeant(file) || (!isInProject && isNamed(words, file.name)),
+  );
+  return newestOfEach(store, [...named, ...made]);
 }
 
 /**
@@ -229,11 +252,11 @@ function madeIn(store: Engine['store'], { messageId }: Attachment): Task | null 
 }
 
 /**
- * Whether the brief names a file other than by its full path. The path already leads to the right one of several files
+ * Whether the words name a file other than by its full path. The path already leads to the right one of several files
  * with that name, which may be for different customers.
  */
-function isNamed(brief: string, name: string): boolean {
-  const before = brief.split(name).slice(0, -1);
+function isNamed(words: string, name: string): boolean {
+  const before = words.split(name).slice(0, -1);
   return before.some((part) => !FULL_PATH.test(part.slice(-PATH_MAX).split(/\s/).at(-1) ?? ''));
 }
 

@@ -30,7 +30,7 @@ interface Norv {
 
 /**
  * Loads a page without a browser. Returns its `norv`, the texts that the bridge has put below the page, the page's
- * messages to the viewer, and a function that sends it one.
+ * messages to the viewer, and functions that send it one and let time pass.
  */
 function load(framed: boolean) {
   const notes: string[] = [];
@@ -62,9 +62,22 @@ function load(framed: boolean) {
   };
   const [, script = ''] = /<script>(.*?)<\/script>/s.exec(injectBridge('', BOOT)) ?? [];
   const navigator = { userActivation: { isActive: true } };
-  runInNewContext(script, { window, document, navigator, structuredClone, setTimeout() {} });
+  let day = 'Tue Feb 29 2028';
+  class PageDate extends Date {
+    override toDateString = () => day;
+  }
+  let tick = () => {};
+  const setInterval = (given: () => void) => {
+    tick = given;
+  };
+  const clock = { Date: PageDate, setTimeout() {}, setInterval };
+  runInNewContext(script, { window, document, navigator, structuredClone, ...clock });
   const send = (message: object) => receive({ source: window.parent, data: { norv: 1, ...message } });
-  return { norv: window.norv, notes, sent, send };
+  const passTime = (today = day) => {
+    day = today;
+    tick();
+  };
+  return { norv: window.norv, notes, sent, send, passTime };
 }
 
 test('a page outside Norvd says that it is a copy', () => {
@@ -124,6 +137,17 @@ test('a page that saves a first value while it loads shows what is stored as soo
   norv?.subscribe('notes', (value) => shown.push(value));
   send({ type: 'init', data: { notes: ['Leim'] }, meta: {}, revs: { notes: 3 } });
   expect([norv?.data('notes'), shown]).toEqual([['Leim'], [['Leim']]]);
+});
+
+test('a page that stays open over night draws itself anew, because it may show who was there today', () => {
+  const { norv, send, passTime } = load(true);
+  const shown: unknown[] = [];
+  send({ type: 'init', data: { guests: ['Osei'] } });
+  norv?.subscribe('guests', (value) => shown.push(value));
+  passTime();
+  expect(shown).toEqual([['Osei']]);
+  for (const _ of ['midnight', 'later']) passTime('Wed Mar 01 2028');
+  expect(shown).toEqual([['Osei'], ['Osei']]);
 });
 
 test('a page says that it can’t show an unusual order, until it can again', () => {

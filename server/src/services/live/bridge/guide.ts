@@ -25,12 +25,13 @@ export const LIVE_GUIDE = [
 
   'Schreib keine Zahlen ins HTML. Die Seite liest sie über window.norv, das schon da ist, bevor dein erstes Skript ' +
     'läuft: norv.data("karten") gibt den Wert jetzt (null, solange noch nichts geschrieben ist), ' +
-    'norv.subscribe("karten", (value, meta) => …) ruft dich sofort mit dem Wert auf und danach bei jeder Änderung, ' +
-    'und norv.freshness("karten") gibt {freshness, updated, origin} mit freshness "fresh", "overdue", "error" oder ' +
-    '"empty". Zeichne die Seite in subscribe, dann stimmt sie immer, und zeig für null einen leeren Zustand. Ein ' +
-    'Eingabefeld lass dabei nur stehen, solange darin etwas getippt und nicht gespeichert ist; alle anderen bekommen ' +
-    'den neuen Wert. Ein Formular speichert nur die getippten Felder, sonst schreibt eine Seite, die lange offen ' +
-    'war, alte Preise zurück. Bei "overdue" und "error" bleibt der letzte Wert stehen: Schreib updated dazu.',
+    'norv.subscribe("karten", (value, meta) => …) ruft dich sofort mit dem Wert auf und danach bei jeder Änderung ' +
+    'und an jedem neuen Tag, und norv.freshness("karten") gibt {freshness, updated, origin} mit freshness "fresh", ' +
+    '"overdue", "error" oder "empty". Zeichne die Seite in subscribe, dann stimmt sie immer, und zeig für null einen ' +
+    'leeren Zustand. Ein Eingabefeld lass dabei nur stehen, solange darin etwas getippt und nicht gespeichert ist; ' +
+    'alle anderen bekommen den neuen Wert. Ein Formular speichert nur die getippten Felder, sonst schreibt eine ' +
+    'Seite, die lange offen war, alte Preise zurück. Bei "overdue" und "error" bleibt der letzte Wert stehen: ' +
+    'Schreib updated dazu.',
 
   'Formulare, Shops und andere Dienste schreiben über einen Webhook in die Seite. Den legt der Nutzer selbst an, ' +
     'über der Seite unter „Live“, ebenso einen Nur-lesen-Link für Kunden, die dort nichts eintragen können. Sag ihm ' +

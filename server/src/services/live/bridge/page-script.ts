@@ -209,6 +209,17 @@ export function bridgeScript({ readAmount }: Pick<ReturnType<typeof amountReader
     }
   }
 
+  /** Calls the subscribers again on each new day, because pages that stay open draw there what is due "today". */
+  function watchDay(): void {
+    const today = () => new Date().toDateString();
+    let shown = today();
+    setInterval(() => {
+      if (shown === today()) return;
+      shown = today();
+      for (const name of Object.keys(data)) notify(name);
+    }, 10_000);
+  }
+
   function notifyActivity(activity: Activity | null): void {
     for (const { fn } of [...activityListeners]) call(fn, activity, [...working.values()]);
   }
@@ -457,6 +468,7 @@ export function bridgeScript({ readAmount }: Pick<ReturnType<typeof amountReader
     for (const type of ['pointerdown', 'click', 'wheel', 'keydown', 'input', 'change', 'drop']) {
       window.addEventListener(type, noteTouch, { capture: true, passive: true });
     }
+    watchDay();
     window.addEventListener('message', ({ source, data: incoming }) => {
       if (source === window.parent && !port && isMessage(incoming)) receive(incoming);
     });

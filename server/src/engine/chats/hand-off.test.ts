@@ -136,7 +136,32 @@ describe('a hand-off', () => {
     expect(contentsFrom(both)).toEqual(['agent']);
     // The person has corrected the agent's version by hand.
     await say('human', 'Karte.pdf');
-    expect(contentsFrom(await say('human'))).toEqual(['human', 'human']);
+    expect(contentsFrom(await say('human'))).toEqual(['agent', 'human']);
+  });
+
+  it('brings what the agent has made of each file that the person sent one after another', async () => {
+    const { engine, store, ada, ben } = colleagues();
+    const sent = ['Vertrag.docx', 'Contract Köln.pdf', 'Vertrag.docx', 'Contract Bonn.pdf'];
+    for (const [index, name] of sent.entries()) {
+      const isEdited = index % 2 === 1;
+      const files = isEdited ? [name, 'Vertrag.docx'] : [name];
+      const { id } = store.addMessage({
+        chatId: ada.chat.id,
+        author: isEdited ? 'agent' : 'human',
+        text: 'Hier',
+      });
+      const content = `${index}`;
+      engine.attachments.bind(
+        await Promise.all(files.map((file) => upload(engine, ada.chat.id, file, content))),
+        id,
+      );
+      await setTimeout(5);
+    }
+    const fromMessage = engine.sendMessage(ada.chat.id, 'Gib Ben beide').id;
+    handOff(engine, ada, 'Ben', {}, 'Gib Ben beide', [], { fromMessage });
+    const files = store.messages(ben.chat.id).at(-1)?.attachments ?? [];
+    const contents = files.map(({ id }) => readFileSync(engine.attachments.path(id).path, 'utf8'));
+    expect(contents).toEqual(['1', '1', '3', '3']);
   });
 
   it('brings the files of one name that two tasks have made for different customers', async () => {

@@ -46,9 +46,9 @@ export function filesForTask(
 
 /**
  * The files to which a person's message refers: its own, or else those that the person sent right before it. Newer
- * versions that agents have made replace them. Also what else agents have made since the person's last message, unless
- * `onlySent` is set, and all files whose name stands in `words`. The copy of a request that was handed over has brought
- * its files along. `messageId` may also be a later card that answers it.
+ * versions that agents have made replace them. Also what else agents have made since those files or the person's last
+ * message, unless `onlySent` is set, and all files whose name stands in `words`. The copy of a request that was handed
+ * over has brought its files along. `messageId` may also be a later card that answers it.
  */
 export function requestFiles(
   engine: StoreEngine,
@@ -60,22 +60,29 @@ export function requestFiles(
   const message = earlier.pop();
   if (!message) return [];
   const hasOwn = Boolean(message.attachments?.length) || isHandOffCopy(engine, message.id);
-  const sent = filesOf(hasOwn ? [message] : seriesBefore(message, earlier));
-  // An internal file from before the person's last message must not go out with what they ask for next.
-  const last = (hasOwn ? message : earlier.at(-1))?.created ?? '';
+  const series = hasOwn ? [message] : seriesBefore(message, earlier);
+  const sent = filesOf(series);
+  // An internal file from before these files, or before the person's last message, must not go out with what they ask
+  // for next.
+  const since = (series[0] ?? earlier.at(-1))?.created ?? '';
   const oldest = new Date(Date.parse(message.created) - FILES_MS).toISOString();
-  const isNew = ({ created }: Attachment) => !onlySent && created > last && created > oldest;
+  const isNew = ({ created }: Attachment) => !onlySent && created > since && created > oldest;
+  // Two of the files may have one name. A task that was given before the person sent theirs has made another file.
   const earlierOf = (file: Attachment) => {
-    const earlier = sameFile(sent, file.name);
-    // A task that was given before the person sent theirs has made another file of that name.
-    return earlier && (madeIn(engine.store, file) ?? file).created > earlier.created ? earlier : undefined;
+    const ordered = (madeIn(engine.store, file) ?? file).created;
+    return sameFile(
+      sent.filter(({ created }) => created <= ordered),
+      file.name,
+    );
   };
   const others = otherFiles(engine, chatId, message.id, sent, words, isNew).filter(
     (file) => !onlySent || earlierOf(file),
   );
   const replaced = others.map(earlierOf);
   const kept = sent.filter((file) => !replaced.includes(file));
-  return distinct([...kept, ...others]).slice(-ATTACHMENTS_PER_MESSAGE);
+  return distinct([...kept, ...others])
+    .sort((a, b) => Date.parse(a.created) - Date.parse(b.created))
+    .slice(-ATTACHMENTS_PER_MESSAGE);
 }
 
 /**

@@ -278,7 +278,8 @@ function close(
   status: CheckCard['status'],
   text: string,
 ): void {
-  changeCard(engine, messageId, { ...card, status, answer: truncate(text, 500), answered: now() });
+  // Agents under way and later plans read the person's words here, so none may be missing.
+  changeCard(engine, messageId, { ...card, status, answer: text, answered: now() });
   const data = { kind: card.kind, decision, user: userId };
   engine.store.audit('human', 'mission.decided', mission.id, data);
 }

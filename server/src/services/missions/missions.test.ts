@@ -149,13 +149,14 @@ it('a step that is under way has to read a wish on a card before it acts, and it
   await vi.waitUntil(() => waiting.size === 2);
   waiting.get('A')?.('a');
   await vi.waitUntil(() => scene.checks().length === 1);
-  scene.decide('change', 'Am Samstag, nicht am Freitag');
+  const wish = `${'Das Kulturamt zahlt den Saal und steht zuerst. '.repeat(15)}Dem Autohaus nicht schreiben.`;
+  scene.decide('change', wish);
   await vi.waitUntil(() => waiting.has('X'));
   const unread = ['B', 'X'].map((title) => {
     const step = scene.mission().steps.find((one) => one.title === title);
     return unreadByTask(engine, step?.taskId ?? '').map(({ text }) => text);
   });
-  expect(unread).toEqual([['Am Samstag, nicht am Freitag'], []]);
+  expect(unread).toEqual([[wish], []]);
   for (const end of waiting.values()) end('x');
   await whenIdle(engine);
 });

@@ -13,7 +13,7 @@ import { singleLine, truncate } from '@norv/shared/text';
 import { schema, text } from '#base/mcp/schema.ts';
 import { retryUntilStored } from '#db/outage.ts';
 import type { Store } from '#db/store/index.ts';
-import { inertLine, inertText } from '#prompts/result-block.ts';
+import { inertLine, inertText, shortInertLine, WHOLE_RESULT_MAX } from '#prompts/result-block.ts';
 import { lines, sections, sentences } from '#prompts/text.ts';
 import { cancelLater } from './cancelled-tasks.ts';
 import { askHowToGoOn, outdate, postSystemLine, refreshMissionCard } from './cards.ts';
@@ -288,7 +288,8 @@ function replanPrompt(
       lines(
         'Was der Auftraggeber in diesem Vorhaben auf Fragen geschrieben hat, das Neueste zuletzt. Es gilt weiter, aber plan nichts davon ein, was schon erledigt ist:',
         ...wishes.map(
-          ({ card: { text, answer } }) => `- Auf „${inertLine(text)}“: „${inertLine(answer ?? '')}“`,
+          ({ card: { text, answer } }) =>
+            `- Auf „${inertLine(text)}“: „${shortInertLine(answer, WHOLE_RESULT_MAX)}“`,
         ),
       ),
     guidance.length > 0 && `Hinweis des Auftraggebers: ${inertText(guidance.join('\n'))}`,

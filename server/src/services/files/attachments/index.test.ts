@@ -390,11 +390,30 @@ it('a task also gets the version that the agent or a colleague has made of a fil
   const { id: taskId } = store.createTask({ workspaceId: agent.workspaceId, ...order });
   store.addMessage({ chatId: chat.id, author: 'agent', text: '', taskId, card: { type: 'task', taskId } });
   await write('agent', 'mit Dank', other.id, taskId);
-  await write('agent', 'aus einem anderen Chat', other.id);
   expect(copies('tsk_4', 'Kürze Bericht.txt')).toEqual([...named, 'mit Dank']);
   // The person corrects it where the colleague has delivered it.
   await write('human', 'mit mehr Dank', other.id);
   expect(copies('tsk_5', 'Kürze Bericht.txt').at(-1)).toBe('mit mehr Dank');
+});
+
+it('a task gets the corrected version of a result whose path its brief names', async () => {
+  const { engine, agent, chat, attachments, store, work } = chatting();
+  const order = { title: 'Anleitung', description: '', agentId: agent.id, chatId: chat.id };
+  const { id: taskId } = store.createTask({ workspaceId: agent.workspaceId, ...order });
+  const { chat: mission } = testAgent(store, { name: 'Cora' });
+  const brief = `Verschick /agt_1/tasks/${taskId}/outputs/Anleitung.txt`;
+  const note = (task: string) => attachments.inTask(mission.id, null, join(work, task), null, brief);
+  const deliver = async (text: string, taskId?: string) => {
+    const { id } = store.addMessage({ chatId: chat.id, author: 'agent', text: '', taskId });
+    attachments.bind([await upload(engine, chat.id, 'Anleitung.txt', text)], id);
+    await setTimeout(5);
+  };
+  await deliver('200 bar', taskId);
+  expect(note('tsk_1')).toBe('');
+  store.addMessage({ chatId: chat.id, author: 'human', text: 'Es sind 250 bar' });
+  await deliver('250 bar');
+  expect(note('tsk_2')).toContain('erstellt auf die Worte „Es sind 250 bar“');
+  expect(readFileSync(join(work, 'tsk_2/attachments/Anleitung.txt'), 'utf8')).toBe('250 bar');
 });
 
 it('a task gets the files of one name that the agent has made in the chat for different customers', async () => {

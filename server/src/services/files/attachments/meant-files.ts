@@ -148,6 +148,7 @@ function otherFiles(
     engine,
     chatId,
     [...known, ...named],
+    words,
     (file) => isMeant(file) || (!isInProject && isNamed(words, file.name)),
   );
   return newestOfEach(store, [...named, ...made]);
@@ -155,29 +156,40 @@ function otherFiles(
 
 /**
  * The files that agents have made in this chat or in tasks given from it: newer versions of those in `sent`, and others
- * that are meant. Also the versions that the person has sent since in the chat where an agent has shown one: people
- * correct a file there and have somebody else send it.
+ * that are meant. Also later versions of them, and of results to which `words` give the path, from the chat where an
+ * agent has delivered them: people correct a file there and have somebody else send it.
  */
 function madeFiles(
   { store }: StoreEngine,
   chatId: string,
   sent: readonly Attachment[],
+  words: string,
   isMeant: (file: Attachment) => boolean,
 ): Attachment[] {
   const principal = store.principalOf(chatId);
+  const isReadable = (file: Attachment) => store.inContext(file.chatId, principal);
   const made = store.filesMadeFor(chatId, SEARCHED_MAX).filter((file) => {
     const earlier = sameFile(sent, file.name);
     const isNewer = earlier !== undefined && earlier.created < file.created;
-    return (isNewer || isMeant(file)) && store.inContext(file.chatId, principal);
+    return (isNewer || isMeant(file)) && isReadable(file);
   });
-  const corrected = made
-    .filter((file) => file.chatId !== chatId)
-    .flatMap((file) =>
-      store
-        .filesSentBefore(file.chatId, null, SEARCHED_MAX)
-        .filter(({ name, created }) => created > file.created && sameFile([file], name)),
+  const delivered = made.filter((file) => file.chatId !== chatId);
+  const corrected = [...delivered, ...resultsAt(store, words).filter(isReadable)].flatMap((file) => {
+    const sentThere = store.filesSentBefore(file.chatId, null, SEARCHED_MAX);
+    const madeThere = store.filesMadeFor(file.chatId, SEARCHED_MAX).filter((other) => !madeIn(store, other));
+    return [...sentThere, ...madeThere].filter(
+      ({ name, created }) => created > file.created && sameFile([file], name),
     );
+  });
   return [...made, ...corrected];
+}
+
+/** The files of tasks to whose folders the words give a path. Agents get the results of others in this way. */
+function resultsAt(store: Engine['store'], words: string): Attachment[] {
+  const taskIds = new Set(Array.from(words.matchAll(/\/(tsk_\w+)\//g), ([, id = '']) => id));
+  return [...taskIds]
+    .flatMap((id) => filesOf(store.messagesForTask(id)))
+    .filter(({ name }) => words.includes(`/${name}`));
 }
 
 /**

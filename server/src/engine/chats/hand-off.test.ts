@@ -181,7 +181,7 @@ describe('a hand-off', () => {
   });
 
   it("keeps the person's file beside one of that name from a task that was given before", async () => {
-    const { engine, store, turns, ada, ben } = colleagues();
+    const { engine, store, turns, ada, ben, cleo } = colleagues();
     const place = { workspaceId: ada.agent.workspaceId, agentId: ada.agent.id, chatId: ada.chat.id };
     const { id: taskId } = store.createTask({ ...place, title: 'Angebot Frankfurt', description: '' });
     for (const values of [{ author: 'human' }, { author: 'agent', taskId }] as const) {
@@ -200,8 +200,14 @@ describe('a hand-off', () => {
       'kommen: Angebot.pdf (5 B) geschickt mit den Worten „Hier“, Angebot.pdf (9 B) aus dem Auftrag „Angebot Frankfurt“',
     );
     // The colleague's own tasks read the same.
-    const note = engine.attachments.inTask(ben.chat.id, null, join(engine.config.root, 'task'));
-    expect(note).toMatch(/, geschickt mit den Worten „Hier“\)\n.*, aus dem Auftrag „Angebot Frankfurt“\)$/);
+    const noteIn = ({ id }: Chat) =>
+      engine.attachments.inTask(id, null, join(engine.config.root, 'tasks', id));
+    const origins = /, geschickt mit den Worten „Hier“\)\n.*, aus dem Auftrag „Angebot Frankfurt“\)$/;
+    expect(noteIn(ben.chat)).toMatch(origins);
+    // So do those of the next colleague to whom the request goes.
+    const copy = store.messages(ben.chat.id).findLast(({ author }) => author === 'human');
+    handOff(engine, ben, 'Cleo', {}, 'Gib Ben meins', [], { fromMessage: copy?.id ?? null });
+    expect(noteIn(cleo.chat)).toMatch(origins);
   });
 
   it('says that the request was spoken in a call', async () => {

@@ -12,7 +12,8 @@ import { tx } from '#db/tx.ts';
 import { lines } from '#prompts/text.ts';
 import { chatsBefore, markCopy } from '#services/approval/handed-over.ts';
 import { Attachments } from '#services/files/attachments/index.ts';
-import { originOf, requestFiles } from '#services/files/attachments/meant-files.ts';
+import { requestFiles } from '#services/files/attachments/meant-files.ts';
+import { originOf } from '#services/files/attachments/origins.ts';
 import { namedAgent, sameNameRefusal } from '#services/named-agent.ts';
 import { asText } from '#services/text.ts';
 import type { Engine } from '../index.ts';
@@ -144,7 +145,7 @@ function requestOf(
     text: files.length === sent.length ? text : Attachments.shortText({ text, attachments: sent }),
     files,
     origins: sent
-      .map((file) => ({ file, origin: file.messageId === id ? '' : originOf(engine, file) }))
+      .map((file) => ({ file, origin: file.messageId === id ? '' : originOf(engine.store, file) }))
       .flatMap(({ file, origin }) => (origin ? `${file.name} (${sizeText(file.size)}) ${origin}` : []))
       .join(', '),
   };

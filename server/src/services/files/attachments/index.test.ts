@@ -496,6 +496,9 @@ it('a task gets the newest version of a file that the person has downloaded agai
     'agent: Vertrag (1).txt',
   ];
   expect(copies('tsk_6')).toEqual(expect.arrayContaining(contracts));
+  // The next contract of that name does not replace what the agent has made of the first one.
+  await write('human', 'Vertrag.txt', 'für jemand anderen');
+  expect(copies('tsk_7')).toEqual(expect.arrayContaining(contracts));
 });
 
 it('a task whose brief names a file by its full path does not get a newer one of the same name', async () => {

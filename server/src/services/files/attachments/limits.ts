@@ -11,3 +11,6 @@ export const IMAGE_INLINE_MAX = 3_700_000;
  * accepts 32 MB with the whole conversation, and base64 adds a third.
  */
 export const INLINE_TOTAL_MAX = 20 * 1024 * 1024;
+
+/** The most files of a chat that are searched for certain names. */
+export const SEARCHED_MAX = 200;

@@ -1,10 +1,11 @@
 import type { Attachment, Message } from '@norv/shared/records/message';
-import type { Task } from '@norv/shared/records/task';
-import { truncate, withoutCopyNumber } from '@norv/shared/text';
+import type { Timestamp } from '@norv/shared/records/timestamp';
+import { withoutCopyNumber } from '@norv/shared/text';
+import type { Store } from '#db/store/index.ts';
 import type { Engine } from '#engine/index.ts';
-import { inertLine } from '#prompts/result-block.ts';
-import { chatsBefore, isHandOffCopy } from '#services/approval/handed-over.ts';
-import { ATTACHMENTS_PER_MESSAGE } from './limits.ts';
+import { isHandOffCopy } from '#services/approval/handed-over.ts';
+import { ATTACHMENTS_PER_MESSAGE, SEARCHED_MAX } from './limits.ts';
+import { madeIn, orderOf } from './origins.ts';
 
 /*
  * Finds the files that somebody means with their words. People rarely name them: they send a file and write "Gib das
@@ -19,29 +20,25 @@ export const TASK_FILES_MAX = 6 * ATTACHMENTS_PER_MESSAGE;
 const RECENT_MESSAGES = 6;
 /** The most messages of a thread that are searched for files. */
 const THREAD_MAX = 120;
-/** The most files of a chat that are searched for certain names. */
-const SEARCHED_MAX = 200;
 /** The most files of one name that are searched for by it. */
 const SAME_NAME_MAX = 5;
 /** How long files also belong to the person's next message. */
 const FILES_MS = 30 * 60_000;
-/** The most characters of the words with which a file was sent that agents read beside it. */
-const WORDS_MAX = 150;
 
 /**
  * The files for a new task: those that the person has sent lately or before `planMessage`, all others whose name stands
  * in the `brief`, and newer versions that agents have made. Of too many files, the first ones matter least.
  */
 export function filesForTask(
-  engine: StoreEngine,
+  { store }: StoreEngine,
   chatId: string,
   fromMessage: string | null,
   planMessage: string | null,
   brief: string,
 ): Attachment[] {
-  const planned = planMessage ? recentFiles(engine, chatId, planMessage) : [];
-  const recent = [...planned, ...recentFiles(engine, chatId, fromMessage)];
-  return distinct([...recent, ...otherFiles(engine, chatId, fromMessage, recent, brief)]);
+  const planned = planMessage ? recentFiles({ store }, chatId, planMessage) : [];
+  const recent = [...planned, ...recentFiles({ store }, chatId, fromMessage)];
+  return distinct([...recent, ...otherFiles(store, chatId, fromMessage, recent, brief)]);
 }
 
 /**
@@ -51,37 +48,30 @@ export function filesForTask(
  * over has brought its files along. `messageId` may also be a later card that answers it.
  */
 export function requestFiles(
-  engine: StoreEngine,
+  { store }: StoreEngine,
   chatId: string,
   messageId: string,
   { onlySent = false, words = '' } = {},
 ): Attachment[] {
-  const earlier = engine.store.humanMessages(chatId, ATTACHMENTS_PER_MESSAGE + 1, messageId);
+  const earlier = store.humanMessages(chatId, ATTACHMENTS_PER_MESSAGE + 1, messageId);
   const message = earlier.pop();
   if (!message) return [];
-  const hasOwn = Boolean(message.attachments?.length) || isHandOffCopy(engine, message.id);
+  const hasOwn = Boolean(message.attachments?.length) || isHandOffCopy({ store }, message.id);
   const series = hasOwn ? [message] : seriesBefore(message, earlier);
   const sent = filesOf(series);
   // An internal file from before these files, or before the person's last message, must not go out with what they ask
   // for next.
-  const since = (series[0] ?? earlier.at(-1))?.created ?? '';
-  const oldest = new Date(Date.parse(message.created) - FILES_MS).toISOString();
-  const isNew = ({ created }: Attachment) => !onlySent && created > since && created > oldest;
-  // Two of the files may have one name. A task that was given before the person sent theirs has made another file.
-  const earlierOf = (file: Attachment) => {
-    const ordered = (madeIn(engine.store, file) ?? file).created;
-    return sameFile(
-      sent.filter(({ created }) => created <= ordered),
-      file.name,
-    );
-  };
-  const others = otherFiles(engine, chatId, message.id, sent, words, isNew).filter(
-    (file) => !onlySent || earlierOf(file),
+  const before = Date.parse((series[0] ?? earlier.at(-1))?.created ?? '') || 0;
+  const since = Math.max(before, Date.parse(message.created) - FILES_MS);
+  // A task that was given before the person sent theirs has made another file.
+  const replacedBy = (file: Attachment) =>
+    versionBefore(sent, file.name, (madeIn(store, file) ?? file).created);
+  const others = otherFiles(store, chatId, message.id, sent, words, onlySent ? undefined : since).filter(
+    (file) => !onlySent || replacedBy(file),
   );
-  const replaced = others.map(earlierOf);
-  const kept = sent.filter((file) => !replaced.includes(file));
-  return distinct([...kept, ...others])
-    .sort((a, b) => Date.parse(a.created) - Date.parse(b.created))
+  const replaced = new Set(others.map(replacedBy));
+  return distinct([...sent.filter((file) => !replaced.has(file)), ...others])
+    .sort(byAge)
     .slice(-ATTACHMENTS_PER_MESSAGE);
 }
 
@@ -126,66 +116,44 @@ function distinct(files: readonly Attachment[]): Attachment[] {
   return [...new Map(files.map((file) => [file.id, file])).values()];
 }
 
+function byAge(a: Attachment, b: Attachment): number {
+  return Date.parse(a.created) - Date.parse(b.created);
+}
+
 /**
- * The files of the chat whose name stands in the words, newer versions of those that are known, and what else agents
- * have made that is meant.
+ * The files of the chat whose name stands in the words, newer versions that agents have made of these and the `known`
+ * ones, and everything that agents have made after `since`. Of each order, only the newest file of a name counts.
  */
 function otherFiles(
-  engine: StoreEngine,
+  store: Store,
   chatId: string,
   until: string | null,
   known: readonly Attachment[],
   words: string,
-  isMeant: (file: Attachment) => boolean = () => false,
-): Attachment[] {
-  const { store } = engine;
-  const named = store
-    .filesSentBefore(chatId, until, SEARCHED_MAX)
-    .filter(({ name }) => words.includes(name) || words.includes(withoutCopyNumber(name)));
-  // The folder of a project may have newer files than its chats.
-  const isInProject = Boolean(store.chat(chatId)?.projectId);
-  const made = madeFiles(
-    engine,
-    chatId,
-    [...known, ...named],
-    words,
-    (file) => isMeant(file) || (!isInProject && isNamed(words, file.name)),
-  );
-  return newestOfEach(store, [...named, ...made]);
-}
-
-/**
- * The files that agents have made in this chat or in tasks given from it: newer versions of those in `sent`, and others
- * that are meant. Also later versions of them, and of results to which `words` give the path, from the chat where an
- * agent has delivered them: people correct a file there and have somebody else send it.
- */
-function madeFiles(
-  { store }: StoreEngine,
-  chatId: string,
-  sent: readonly Attachment[],
-  words: string,
-  isMeant: (file: Attachment) => boolean,
+  since = Number.POSITIVE_INFINITY,
 ): Attachment[] {
   const principal = store.principalOf(chatId);
   const isReadable = (file: Attachment) => store.inContext(file.chatId, principal);
+  // The folder of a project may have newer files than its chats.
+  const isInProject = Boolean(store.chat(chatId)?.projectId);
+  const sent = store
+    .filesSentBefore(chatId, until, SEARCHED_MAX)
+    .filter(({ name }) => words.includes(name) || words.includes(withoutCopyNumber(name)));
   const made = store.filesMadeFor(chatId, SEARCHED_MAX).filter((file) => {
-    const earlier = sameFile(sent, file.name);
-    const isNewer = earlier !== undefined && earlier.created < file.created;
-    return (isNewer || isMeant(file)) && isReadable(file);
+    const { name, created } = file;
+    const isMeant =
+      Date.parse(created) > since ||
+      (!isInProject && isNamed(words, name)) ||
+      versionBefore([...known, ...sent], name, created);
+    return isMeant && isReadable(file);
   });
-  const delivered = made.filter((file) => file.chatId !== chatId);
-  const corrected = [...delivered, ...resultsAt(store, words).filter(isReadable)].flatMap((file) => {
-    const sentThere = store.filesSentBefore(file.chatId, null, SEARCHED_MAX);
-    const madeThere = store.filesMadeFor(file.chatId, SEARCHED_MAX).filter((other) => !madeIn(store, other));
-    return [...sentThere, ...madeThere].filter(
-      ({ name, created }) => created > file.created && sameFile([file], name),
-    );
-  });
-  return [...made, ...corrected];
+  const delivered = [...made.filter((file) => file.chatId !== chatId), ...resultsAt(store, words)];
+  const corrected = delivered.filter(isReadable).flatMap((file) => correctionsOf(store, file));
+  return newestOfEach(store, [...sent, ...made, ...corrected]);
 }
 
 /** The files of tasks to whose folders the words give a path. Agents get the results of others in this way. */
-function resultsAt(store: Engine['store'], words: string): Attachment[] {
+function resultsAt(store: Store, words: string): Attachment[] {
   const taskIds = new Set(Array.from(words.matchAll(/\/(tsk_\w+)\//g), ([, id = '']) => id));
   return [...taskIds]
     .flatMap((id) => filesOf(store.messagesForTask(id)))
@@ -193,81 +161,42 @@ function resultsAt(store: Engine['store'], words: string): Attachment[] {
 }
 
 /**
- * The newest files of each name, the oldest first. Several files of one name are often for different customers, so the
- * newest one of each order counts.
+ * The later versions of a task's result in the chat where its agent has delivered it: people correct a file there and
+ * have somebody else send it. Results of other tasks are no corrections.
  */
-function newestOfEach(store: Engine['store'], files: readonly Attachment[]): Attachment[] {
-  const kept: Attachment[] = [];
-  for (const file of [...files].sort((a, b) => Date.parse(b.created) - Date.parse(a.created))) {
-    const newer = kept.filter(({ name }) => name === file.name);
-    const isReplaced = newer.some((other) => orderOf(store, other) === orderOf(store, file));
-    if (!isReplaced && newer.length < SAME_NAME_MAX) kept.unshift(file);
-  }
-  return kept;
+function correctionsOf(store: Store, result: Attachment): Attachment[] {
+  const made = store.filesMadeFor(result.chatId, SEARCHED_MAX).filter((file) => !madeIn(store, file));
+  return [...store.filesSentBefore(result.chatId, null, SEARCHED_MAX), ...made].filter(({ name, created }) =>
+    versionBefore([result], name, created),
+  );
 }
 
 /**
- * Finds the file of which one with this name is another version: the newest file of the same name, or else the newest
- * one whose name differs only by a browser's number. Two different files may be called "Vertrag.docx" and
+ * The newest file of each name and order, because several files of one name are often for different customers. Leaves
+ * out the oldest if there are very many of one name.
+ */
+function newestOfEach(store: Store, files: readonly Attachment[]): Attachment[] {
+  const byOrder = new Map(
+    [...files].sort(byAge).map((file) => [`${orderOf(store, file)}/${file.name}`, file]),
+  );
+  const newest = [...byOrder.values()].sort(byAge);
+  return newest.filter(
+    ({ name }, nr) => newest.slice(nr + 1).filter((newer) => newer.name === name).length < SAME_NAME_MAX,
+  );
+}
+
+/**
+ * The file of which one with this name and time is a newer version: the last one before it of the same name, or else the
+ * last one whose name differs only by a browser's number. Two different files may be called "Vertrag.docx" and
  * "Vertrag (1).docx".
  */
-function sameFile(files: readonly Attachment[], name: string): Attachment | undefined {
+function versionBefore(files: readonly Attachment[], name: string, time: Timestamp): Attachment | undefined {
   const original = withoutCopyNumber(name);
-  const newestFirst = [...files].sort((a, b) => Date.parse(b.created) - Date.parse(a.created));
+  const earlier = files.filter(({ created }) => created <= time).sort(byAge);
   return (
-    newestFirst.find((file) => file.name === name) ??
-    newestFirst.find((file) => withoutCopyNumber(file.name) === original)
+    earlier.findLast((file) => file.name === name) ??
+    earlier.findLast((file) => withoutCopyNumber(file.name) === original)
   );
-}
-
-/**
- * Tells agents where a file comes from: the task that has made it, or the person's words. Two files of one name are
- * often for different customers, and only these words say which is whose. Empty if unknown.
- */
-export function originOf({ store }: StoreEngine, file: Attachment): string {
-  const task = madeIn(store, file);
-  if (task) return `aus dem Auftrag „${inertLine(task.title)}“`;
-  const message = wordsFor(store, file);
-  if (!message) return '';
-  const isSent = message.id === file.messageId;
-  if (isSent && isHandOffCopy({ store }, message.id)) {
-    const original = originalOf(store, file, chatsBefore({ store }, message.id));
-    return original ? originOf({ store }, original) : '';
-  }
-  const words = truncate(inertLine(message.text), WORDS_MAX);
-  return words && `${isSent ? 'geschickt mit den Worten' : 'erstellt auf die Worte'} „${words}“`;
-}
-
-/** The file of which one in a request that was handed over is a copy. Undefined if several could be it. */
-function originalOf(store: Engine['store'], copy: Attachment, chats: string[]): Attachment | undefined {
-  const files = chats.flatMap((chatId) => [
-    ...store.filesSentBefore(chatId, null, SEARCHED_MAX),
-    ...store.filesMadeFor(chatId, SEARCHED_MAX),
-  ]);
-  const alike = files.filter(
-    ({ id, name, size, created }) =>
-      id !== copy.id && name === copy.name && size === copy.size && created <= copy.created,
-  );
-  return new Set(alike.map(({ id }) => id)).size === 1 ? alike[0] : undefined;
-}
-
-/** The id of what a file was made for: a task, or else the person's words. A file that a person has sent has its own. */
-function orderOf(store: Engine['store'], file: Attachment): string | undefined {
-  const task = madeIn(store, file);
-  if (task) return task.id;
-  const message = wordsFor(store, file);
-  return message?.id === file.messageId ? file.id : message?.id;
-}
-
-/** The message with which a person has sent the file, or else their last one before an agent has shown it. */
-function wordsFor(store: Engine['store'], { chatId, messageId }: Attachment): Message | undefined {
-  return store.humanMessages(chatId, 1, messageId)[0];
-}
-
-/** The task in which an agent has made the file. */
-function madeIn(store: Engine['store'], { messageId }: Attachment): Task | null {
-  const message = store.message(messageId ?? '');
-  return message?.author === 'agent' && message.taskId ? store.task(message.taskId) : null;
 }
 
 /**

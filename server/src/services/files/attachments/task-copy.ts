@@ -9,8 +9,9 @@ import { openStored, readStored, type StoredFile } from '#base/files/stored-file
 import { removeInside, statusOf } from '#base/safe-fs/index.ts';
 import type { Engine } from '#engine/index.ts';
 import { storedExtract } from './extract.ts';
-import { originOf, TASK_FILES_MAX } from './meant-files.ts';
+import { TASK_FILES_MAX } from './meant-files.ts';
 import { stemOf } from './names.ts';
+import { originOf } from './origins.ts';
 import { storedFile } from './read.ts';
 import { ATTACHMENTS, writeAttachment } from './write.ts';
 
@@ -54,7 +55,7 @@ export function copyForAgent(
       : text
         ? ` — Inhalt als Text in ${ATTACHMENTS}/${text}`
         : '';
-    const about = [attachment.mime, sizeText(copy.size), originOf(engine, attachment)]
+    const about = [attachment.mime, sizeText(copy.size), originOf(engine.store, attachment)]
       .filter(Boolean)
       .join(', ');
     return `- ${ATTACHMENTS}/${copy.name} (${about})${more}`;

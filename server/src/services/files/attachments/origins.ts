@@ -1,0 +1,63 @@
+/** Tells for whom a file was made or sent. Two files of one name are often for different customers. */
+
+import type { Attachment, Message } from '@norv/shared/records/message';
+import type { Task } from '@norv/shared/records/task';
+import type { Store } from '#db/store/index.ts';
+import { inertLine, shortInertLine } from '#prompts/result-block.ts';
+import { chatsBefore, isHandOffCopy } from '#services/approval/handed-over.ts';
+import { SEARCHED_MAX } from './limits.ts';
+
+/** The most characters of a person's words that agents read beside a file. */
+const WORDS_MAX = 150;
+
+/** Names the task that has made the file, or the person's words, for agents. Empty if unknown. */
+export function originOf(store: Store, file: Attachment): string {
+  const task = madeIn(store, file);
+  if (task) return `aus dem Auftrag „${inertLine(task.title)}“`;
+  const message = wordsFor(store, file);
+  if (!message) return '';
+  const isSent = message.id === file.messageId;
+  if (isSent && isHandOffCopy({ store }, message.id)) {
+    const original = originalOf(store, file, message.id);
+    return original ? originOf(store, original) : '';
+  }
+  const words = shortInertLine(message.text, WORDS_MAX);
+  return words && `${isSent ? 'geschickt mit den Worten' : 'erstellt auf die Worte'} „${words}“`;
+}
+
+/** The id of what a file was made for: a task, or else the person's words. A file that a person has sent has its own. */
+export function orderOf(store: Store, file: Attachment): string | undefined {
+  const order = madeIn(store, file) ?? wordsFor(store, file);
+  return order?.id === file.messageId ? file.id : order?.id;
+}
+
+/** The task in which an agent has made the file. */
+export function madeIn(store: Store, { messageId }: Attachment): Task | null {
+  const message = store.message(messageId ?? '');
+  return message?.author === 'agent' && message.taskId ? store.task(message.taskId) : null;
+}
+
+/** The message with which a person has sent the file, or else their last one before an agent has shown it. */
+function wordsFor(store: Store, { chatId, messageId }: Attachment): Message | undefined {
+  return store.humanMessages(chatId, 1, messageId)[0];
+}
+
+/** The file of which one in a request that was handed over is a copy. Undefined if several could be it. */
+function originalOf(
+  store: Store,
+  { name, size, created }: Attachment,
+  copyId: string,
+): Attachment | undefined {
+  const files = chatsBefore({ store }, copyId).flatMap((chatId) => [
+    ...store.filesSentBefore(chatId, null, SEARCHED_MAX),
+    ...store.filesMadeFor(chatId, SEARCHED_MAX),
+  ]);
+  const alike = files.filter(
+    (file) =>
+      file.name === name &&
+      file.size === size &&
+      file.created <= created &&
+      !isHandOffCopy({ store }, file.messageId ?? ''),
+  );
+  return alike.every(({ id }) => id === alike[0]?.id) ? alike[0] : undefined;
+}

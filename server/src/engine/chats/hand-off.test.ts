@@ -195,19 +195,22 @@ describe('a hand-off', () => {
     const files = store.messages(ben.chat.id).at(-1)?.attachments ?? [];
     const contents = files.map(({ id }) => readFileSync(engine.attachments.path(id).path, 'utf8'));
     expect(contents).toEqual(['Köln', 'Frankfurt']);
-    await whenIdle(engine);
-    expect(turns[0]?.prompt).toContain(
-      'kommen: Angebot.pdf (5 B) geschickt mit den Worten „Hier“, Angebot.pdf (9 B) aus dem Auftrag „Angebot Frankfurt“',
-    );
     // The colleague's own tasks read the same.
     const noteIn = ({ id }: Chat) =>
       engine.attachments.inTask(id, null, join(engine.config.root, 'tasks', id));
     const origins = /, geschickt mit den Worten „Hier“\)\n.*, aus dem Auftrag „Angebot Frankfurt“\)$/;
     expect(noteIn(ben.chat)).toMatch(origins);
-    // So do those of the next colleague to whom the request goes.
+    // So does the next colleague to whom the request goes.
     const copy = store.messages(ben.chat.id).findLast(({ author }) => author === 'human');
     handOff(engine, ben, 'Cleo', {}, 'Gib Ben meins', [], { fromMessage: copy?.id ?? null });
     expect(noteIn(cleo.chat)).toMatch(origins);
+    await whenIdle(engine);
+    const note =
+      'kommen: Angebot.pdf (5 B) geschickt mit den Worten „Hier“, Angebot.pdf (9 B) aus dem Auftrag „Angebot Frankfurt“';
+    expect(turns.map(({ prompt }) => prompt)).toEqual([
+      expect.stringContaining(note),
+      expect.stringContaining(note),
+    ]);
   });
 
   it('says that the request was spoken in a call', async () => {

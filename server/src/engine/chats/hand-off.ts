@@ -10,7 +10,7 @@ import { isReceptionName, RECEPTION_NAME } from '@norv/shared/team/reception';
 import { cut, ofAgent, theAgent } from '@norv/shared/text';
 import { tx } from '#db/tx.ts';
 import { lines } from '#prompts/text.ts';
-import { chatsBefore, markCopy } from '#services/approval/handed-over.ts';
+import { chatsBefore, isHandOffCopy, markCopy } from '#services/approval/handed-over.ts';
 import { Attachments } from '#services/files/attachments/index.ts';
 import { requestFiles } from '#services/files/attachments/meant-files.ts';
 import { originOf } from '#services/files/attachments/origins.ts';
@@ -140,14 +140,17 @@ function requestOf(
   const { id, chatId, text } = source;
   const sent = requestFiles(engine, chatId, id, { words: lines(text, reason, context) });
   const files = engine.attachments.copyToChat(to, sent);
+  // The colleague reads the request itself. Files of one that was handed over before may have come with other words.
+  const isCopy = isHandOffCopy(engine, id);
+  const origins = sent.flatMap((file) => {
+    const origin = isCopy || file.messageId !== id ? originOf(engine.store, file) : '';
+    return origin ? `${file.name} (${sizeText(file.size)}) ${origin}` : [];
+  });
   // The agent has to know of files that could not be copied.
   return {
     text: files.length === sent.length ? text : Attachments.shortText({ text, attachments: sent }),
     files,
-    origins: sent
-      .map((file) => ({ file, origin: file.messageId === id ? '' : originOf(engine.store, file) }))
-      .flatMap(({ file, origin }) => (origin ? `${file.name} (${sizeText(file.size)}) ${origin}` : []))
-      .join(', '),
+    origins: origins.join(', '),
   };
 }
 

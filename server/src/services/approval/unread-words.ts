@@ -19,8 +19,8 @@ import type { Place, Said } from '#db/store/words.ts';
 import type { Engine } from '#engine/index.ts';
 import { inertLine } from '#prompts/result-block.ts';
 import { lines } from '#prompts/text.ts';
-import { checksWithWish, openMissionsIn } from '../missions/rows.ts';
-import { userLabel } from '../people/profile.ts';
+import { checksWithWish, openMissionsIn } from '#services/missions/rows.ts';
+import { userLabel } from '#services/people/profile.ts';
 import { quotedWords } from './later-words.ts';
 import type { UnreadNews } from './unread-news.ts';
 

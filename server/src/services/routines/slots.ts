@@ -48,8 +48,8 @@ export function attemptSlot(routines: Routines, routine: Routine, slot: RoutineR
     return;
   }
   const { attempts, startedAt } = slot;
-  const pauseMs = attempts > 0 ? Math.min(retryPauseMs(attempts), MAX_PAUSE_MS) : 0;
-  if (startedAt && now.getTime() - Date.parse(startedAt) < pauseMs) return;
+  const pauseMs = Math.min(retryPauseMs(attempts), MAX_PAUSE_MS);
+  if (attempts > 0 && startedAt && now.getTime() - Date.parse(startedAt) < pauseMs) return;
   store.transaction(() => {
     store.updateRoutineRun(slot.id, {
       status: 'running',

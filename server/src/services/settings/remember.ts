@@ -308,7 +308,7 @@ function withdraw(
 }
 
 function closeOutdated(engine: SettingCardsEngine, id: string, card: SettingCard): void {
-  // A member who takes back a proposal for everybody takes back its words, which the owner could read on.
+  // When a member takes back what they have proposed for everybody, the owner must no longer find the words on the card.
   const words = card.proposedBy && { title: card.rationale ?? '', fact: '…' };
   changeCard(engine, id, { ...card, ...words, status: 'outdated', hint: 'Gilt nicht mehr.' });
 }

@@ -264,10 +264,8 @@ export function writeIn(
 }
 
 /**
- * Writes a file that an agent has made for a person into its folder for outputs, and a copy into `project`. A person may
- * have edited the existing copy: the first commit keeps their version in the history, and `project.commit` stores the
- * new one at once, because the next call would otherwise take it for a person's. Returns the part of the tool's answer
- * about the copy and a replaced file, or null if the file could not be written.
+ * A person may have edited the existing copy in the project. The first commit keeps their version in the history, and
+ * `project.commit` stores the new one at once, because the next call would otherwise take it for a person's.
  */
 export async function writeOutput(
   { tasks, projects }: Pick<Engine, 'tasks' | 'projects'>,

@@ -400,7 +400,7 @@ it('a task gets the corrected version of a result whose path its brief names', a
   const { engine, agent, chat, attachments, store, work } = chatting();
   const order = { title: 'Anleitung', description: '', agentId: agent.id, chatId: chat.id };
   const { id: taskId } = store.createTask({ workspaceId: agent.workspaceId, ...order });
-  const { chat: mission } = testAgent(store, { name: 'Cora' });
+  const { chat: mission } = testAgent(store, { name: 'Dina' });
   const brief = `Verschick /agt_1/tasks/${taskId}/outputs/Anleitung.txt`;
   const note = (task: string) => attachments.inTask(mission.id, null, join(work, task), null, brief);
   const deliver = async (text: string, taskId?: string) => {

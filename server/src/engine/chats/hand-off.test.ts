@@ -128,8 +128,8 @@ describe('a hand-off', () => {
     // "Korrigier das und gib es Ben" names both files in one message.
     const both = await say('human', 'Karte.pdf');
     await say('agent', 'Karte.pdf');
-    const contentsFrom = (fromMessage: string) => {
-      handOff(engine, ada, 'Ben', {}, 'Gib das Ben', [], { fromMessage });
+    const contentsFrom = (fromMessage: string, context = '') => {
+      handOff(engine, ada, 'Ben', { context }, 'Gib das Ben', [], { fromMessage });
       const files = store.messages(ben.chat.id).at(-1)?.attachments ?? [];
       return files.map(({ id }) => readFileSync(engine.attachments.path(id).path, 'utf8'));
     };
@@ -137,6 +137,8 @@ describe('a hand-off', () => {
     // The person has corrected the agent's version by hand.
     await say('human', 'Karte.pdf');
     expect(contentsFrom(await say('human'))).toEqual(['agent', 'human']);
+    // The name of a file that comes with the request means no older one.
+    expect(contentsFrom(await say('human', 'Karte.pdf'), 'Er soll Karte.pdf drucken')).toEqual(['human']);
   });
 
   it('brings what the agent has made of each file that the person sent one after another', async () => {

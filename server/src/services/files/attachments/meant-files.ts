@@ -44,8 +44,8 @@ export function filesForTask(
 /**
  * The files to which a person's message refers: its own, or else those that the person sent right before it. Newer
  * versions that agents have made replace them. Also what else agents have made since those files or the person's last
- * message, unless `onlySent` is set, and all files whose name stands in `words`. The copy of a request that was handed
- * over has brought its files along. `messageId` may also be a later card that answers it.
+ * message, unless `onlySent` is set, and all other files whose name stands in `words`. The copy of a request that was
+ * handed over has brought its files along. `messageId` may also be a later card that answers it.
  */
 export function requestFiles(
   { store }: StoreEngine,
@@ -63,10 +63,12 @@ export function requestFiles(
   // for next.
   const before = Date.parse((series[0] ?? earlier.at(-1))?.created ?? '') || 0;
   const since = Math.max(before, Date.parse(message.created) - FILES_MS);
+  // The name of a file that comes with the message means that file, and no older one.
+  const otherWords = filesOf([message]).reduce((text, { name }) => text.replaceAll(name, ' '), words);
   // A task that was given before the person sent theirs has made another file.
   const replacedBy = (file: Attachment) =>
     versionBefore(sent, file.name, (madeIn(store, file) ?? file).created);
-  const others = otherFiles(store, chatId, message.id, sent, words, onlySent ? undefined : since).filter(
+  const others = otherFiles(store, chatId, message.id, sent, otherWords, onlySent ? undefined : since).filter(
     (file) => !onlySent || replacedBy(file),
   );
   const replaced = new Set(others.map(replacedBy));

@@ -99,6 +99,18 @@ describe('a hand-off', () => {
     expect(copy?.attachments?.map(({ name }) => name)).toEqual(['image.jpg', 'image.jpg']);
   });
 
+  it('brings all photos, also those that were sent one by one', async () => {
+    const { engine, ada, ben, store } = colleagues();
+    const names = Array.from({ length: 14 }, (_, nr) => `Schaden ${nr}.jpg`);
+    for (const name of names) {
+      engine.sendMessage(ada.chat.id, '', [(await upload(engine, ada.chat.id, name, name)).id]);
+    }
+    const fromMessage = engine.sendMessage(ada.chat.id, 'Gib Ben die Fotos').id;
+    handOff(engine, ada, 'Ben', {}, 'Gib Ben die Fotos', [], { fromMessage });
+    const files = store.messages(ben.chat.id).at(-1)?.attachments ?? [];
+    expect(files.map(({ name }) => name)).toEqual(names);
+  });
+
   it("brings the agent's corrected version instead of the person's file, and what it has made besides", async () => {
     const { engine, store, ada, ben } = colleagues();
     const say = async (author: 'human' | 'agent', ...names: string[]) => {

@@ -14,7 +14,7 @@ import { madeIn, orderOf } from './origins.ts';
 
 type StoreEngine = Pick<Engine, 'store'>;
 
-/** The most files that a task gets at once. */
+/** The most files that a task or a colleague gets at once. Phones send many photos in several messages. */
 export const TASK_FILES_MAX = 6 * ATTACHMENTS_PER_MESSAGE;
 /** The person's last messages whose files a new task gets. */
 const RECENT_MESSAGES = 6;
@@ -53,7 +53,7 @@ export function requestFiles(
   messageId: string,
   { onlySent = false, words = '' } = {},
 ): Attachment[] {
-  const earlier = store.humanMessages(chatId, ATTACHMENTS_PER_MESSAGE + 1, messageId);
+  const earlier = store.humanMessages(chatId, TASK_FILES_MAX + 1, messageId);
   const message = earlier.pop();
   if (!message) return [];
   const hasOwn = Boolean(message.attachments?.length) || isHandOffCopy({ store }, message.id);
@@ -74,7 +74,7 @@ export function requestFiles(
   const replaced = new Set(others.map(replacedBy));
   return distinct([...sent.filter((file) => !replaced.has(file)), ...others])
     .sort(byAge)
-    .slice(-ATTACHMENTS_PER_MESSAGE);
+    .slice(-TASK_FILES_MAX);
 }
 
 /**

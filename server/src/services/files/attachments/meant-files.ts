@@ -3,7 +3,7 @@ import type { Timestamp } from '@norv/shared/records/timestamp';
 import { withoutCopyNumber } from '@norv/shared/text';
 import type { Store } from '#db/store/index.ts';
 import type { Engine } from '#engine/index.ts';
-import { isHandOffCopy } from '#services/approval/handed-over.ts';
+import { chatsBefore, isHandOffCopy } from '#services/approval/handed-over.ts';
 import { ATTACHMENTS_PER_MESSAGE, SEARCHED_MAX } from './limits.ts';
 import { madeIn, orderOf } from './origins.ts';
 
@@ -27,7 +27,8 @@ const FILES_MS = 30 * 60_000;
 
 /**
  * The files for a new task: those that the person has sent lately or before `planMessage`, all others whose name stands
- * in the `brief`, and newer versions that agents have made. Of too many files, the first ones matter least.
+ * in the `brief`, and newer versions that agents have made. Of a file that a colleague has handed over, also the later
+ * versions in the colleague's chat. Of too many files, the first ones matter least.
  */
 export function filesForTask(
   { store }: StoreEngine,
@@ -38,7 +39,14 @@ export function filesForTask(
 ): Attachment[] {
   const planned = planMessage ? recentFiles({ store }, chatId, planMessage) : [];
   const recent = [...planned, ...recentFiles({ store }, chatId, fromMessage)];
-  return distinct([...recent, ...otherFiles(store, chatId, fromMessage, recent, brief)]);
+  const files = distinct([...recent, ...otherFiles(store, chatId, fromMessage, recent, brief)]);
+  const principal = store.principalOf(chatId);
+  const corrected = files.flatMap((file) =>
+    chatsBefore({ store }, file.messageId)
+      .filter((before) => store.inContext(before, principal))
+      .flatMap((before) => correctionsOf(store, { ...file, chatId: before })),
+  );
+  return distinct([...files, ...newestOfEach(store, corrected)]);
 }
 
 /**
@@ -163,13 +171,13 @@ function resultsAt(store: Store, words: string): Attachment[] {
 }
 
 /**
- * The later versions of a task's result in the chat where its agent has delivered it: people correct a file there and
- * have somebody else send it. Results of other tasks are no corrections.
+ * The later versions of a file in the chat of the agent that has made it: people correct a file there and have somebody
+ * else send it. Results of other tasks are no corrections.
  */
-function correctionsOf(store: Store, result: Attachment): Attachment[] {
-  const made = store.filesMadeFor(result.chatId, SEARCHED_MAX).filter((file) => !madeIn(store, file));
-  return [...store.filesSentBefore(result.chatId, null, SEARCHED_MAX), ...made].filter(({ name, created }) =>
-    versionBefore([result], name, created),
+function correctionsOf(store: Store, original: Attachment): Attachment[] {
+  const made = store.filesMadeFor(original.chatId, SEARCHED_MAX).filter((file) => !madeIn(store, file));
+  return [...store.filesSentBefore(original.chatId, null, SEARCHED_MAX), ...made].filter(
+    ({ name, created }) => versionBefore([original], name, created),
   );
 }
 
@@ -188,8 +196,8 @@ function newestOfEach(store: Store, files: readonly Attachment[]): Attachment[] 
 }
 
 /**
- * The file of which one with this name and time is a newer version: the last one before it of the same name, or else the
- * last one whose name differs only by a browser's number. Two different files may be called "Vertrag.docx" and
+ * The file of which one with this name and time is a newer version: the last one before it of the same name, or else
+ * the last one whose name differs only by a browser's number. Two different files may be called "Vertrag.docx" and
  * "Vertrag (1).docx".
  */
 function versionBefore(files: readonly Attachment[], name: string, time: Timestamp): Attachment | undefined {

@@ -25,7 +25,7 @@ export function originOf(store: Store, file: Attachment): string {
   return words && `${isSent ? 'geschickt mit den Worten' : 'erstellt auf die Worte'} „${words}“`;
 }
 
-/** The id of what a file was made for: a task, or else the person's words. A file that a person has sent has its own. */
+/** The id of what a file was made for: a task, or else the person's words. Each file that people send has its own. */
 export function orderOf(store: Store, file: Attachment): string | undefined {
   const order = madeIn(store, file) ?? wordsFor(store, file);
   return order?.id === file.messageId ? file.id : order?.id;

@@ -35,7 +35,7 @@ export function StandingGrantsCard({ agent }: { agent: Agent }) {
       description={
         level === 'L0'
           ? `Als Beobachter (L0) fragt ${theAgent(name)} trotzdem. Das hier gilt erst wieder auf einer höheren Stufe.`
-          : `Dafür fragt ${theAgent(name)} nicht mehr — gemerkt über „Immer erlauben“ auf einer Freigabe-Karte.`
+          : `Dafür fragt ${theAgent(name)} nicht mehr, außer eine deiner Regeln verlangt es — gemerkt über „Immer erlauben“ auf einer Freigabe-Karte.`
       }
       bodyClassName="grid gap-3"
     >

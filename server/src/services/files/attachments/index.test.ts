@@ -16,6 +16,7 @@ import { statement } from '#db/statements.ts';
 import { putMessage, testAgent, testProject, testRound } from '#db/store/testing.ts';
 import { whenIdle } from '#engine/chats/queue.ts';
 import { testEngine } from '#engine/testing.ts';
+import { markCopy } from '#services/approval/handed-over.ts';
 import { writeAttachment } from './index.ts';
 import { copyToTask } from './task-copy.ts';
 import { upload } from './testing.ts';
@@ -414,6 +415,24 @@ it('a task gets the corrected version of a result whose path its brief names', a
   await deliver('250 bar');
   expect(note('tsk_2')).toContain('erstellt auf die Worte „Es sind 250 bar“');
   expect(readFileSync(join(work, 'tsk_2/attachments/Anleitung.txt'), 'utf8')).toBe('250 bar');
+});
+
+it('a task gets the version of a handed-over file that was corrected in its maker’s chat since', async () => {
+  const { engine, chat, attachments, store, work } = chatting();
+  const { chat: maker } = testAgent(store, { name: 'Edda' });
+  const write = async (author: 'human' | 'agent', text: string, chatId: string) => {
+    const { id } = store.addMessage({ chatId, author, text });
+    attachments.bind([await upload(engine, chatId, 'Vertrag.txt', text)], id);
+    await setTimeout(5);
+    return id;
+  };
+  await write('agent', '1.450 Euro', maker.id);
+  markCopy(engine, await write('human', '1.450 Euro', chat.id), [maker.id]);
+  store.addMessage({ chatId: maker.id, author: 'human', text: 'Jetzt mit Album' });
+  await write('agent', '1.600 Euro, mit Album', maker.id);
+  const note = attachments.inTask(chat.id, null, join(work, 'task'), null, 'Schick den Vertrag');
+  expect(note).toMatch(/Vertrag-2\.txt[^\n]*\n.*Vertrag\.txt \(.*„Jetzt mit Album“\)$/);
+  expect(readFileSync(join(work, 'task/attachments/Vertrag.txt'), 'utf8')).toBe('1.600 Euro, mit Album');
 });
 
 it('a task gets the files of one name that the agent has made in the chat for different customers', async () => {

@@ -194,6 +194,27 @@ describe('a hand-off', () => {
     expect(contents).toEqual(['Angebot Köln', 'Angebot Bonn']);
   });
 
+  it('also brings the version of a handed-over file that was corrected where it came from', async () => {
+    const { engine, store, ada, ben, cleo } = colleagues();
+    const show = async (text: string) => {
+      const { id } = store.addMessage({ chatId: ada.chat.id, author: 'agent', text: 'Hier' });
+      engine.attachments.bind([await upload(engine, ada.chat.id, 'Vertrag.pdf', text)], id);
+      await setTimeout(5);
+    };
+    const passOn = (from: typeof ada, to: string) => {
+      const fromMessage = engine.sendMessage(from.chat.id, 'Gib das weiter').id;
+      handOff(engine, from, to, {}, 'Gib das weiter', [], { fromMessage });
+    };
+    await show('1.450 Euro');
+    passOn(ada, 'Ben');
+    await setTimeout(5);
+    await show('1.600 Euro');
+    passOn(ben, 'Cleo');
+    const files = store.messages(cleo.chat.id).at(-1)?.attachments ?? [];
+    const contents = files.map(({ id }) => readFileSync(engine.attachments.path(id).path, 'utf8'));
+    expect(contents).toEqual(['1.450 Euro', '1.600 Euro']);
+  });
+
   it("keeps the person's file beside one of that name from a task that was given before", async () => {
     const { engine, store, turns, ada, ben, cleo } = colleagues();
     const place = { workspaceId: ada.agent.workspaceId, agentId: ada.agent.id, chatId: ada.chat.id };

@@ -15,7 +15,7 @@ import { madeIn, orderOf } from './origins.ts';
 type StoreEngine = Pick<Engine, 'store'>;
 
 /** The most files that a task or a colleague gets at once. Phones send many photos in several messages. */
-export const TASK_FILES_MAX = 6 * ATTACHMENTS_PER_MESSAGE;
+export const FILES_MAX = 6 * ATTACHMENTS_PER_MESSAGE;
 /** The person's last messages whose files a new task gets. */
 const RECENT_MESSAGES = 6;
 /** The most messages of a thread that are searched for files. */
@@ -27,8 +27,7 @@ const FILES_MS = 30 * 60_000;
 
 /**
  * The files for a new task: those that the person has sent lately or before `planMessage`, all others whose name stands
- * in the `brief`, and newer versions that agents have made. Of a file that a colleague has handed over, also the later
- * versions in the colleague's chat. Of too many files, the first ones matter least.
+ * in the `brief`, and newer versions that agents have made. Of too many files, the first ones matter least.
  */
 export function filesForTask(
   { store }: StoreEngine,
@@ -39,14 +38,7 @@ export function filesForTask(
 ): Attachment[] {
   const planned = planMessage ? recentFiles({ store }, chatId, planMessage) : [];
   const recent = [...planned, ...recentFiles({ store }, chatId, fromMessage)];
-  const files = distinct([...recent, ...otherFiles(store, chatId, fromMessage, recent, brief)]);
-  const principal = store.principalOf(chatId);
-  const corrected = files.flatMap((file) =>
-    chatsBefore({ store }, file.messageId)
-      .filter((before) => store.inContext(before, principal))
-      .flatMap((before) => correctionsOf(store, { ...file, chatId: before })),
-  );
-  return distinct([...files, ...newestOfEach(store, corrected)]);
+  return distinct([...recent, ...otherFiles(store, chatId, fromMessage, recent, brief)]);
 }
 
 /**
@@ -61,7 +53,7 @@ export function requestFiles(
   messageId: string,
   { onlySent = false, words = '' } = {},
 ): Attachment[] {
-  const earlier = store.humanMessages(chatId, TASK_FILES_MAX + 1, messageId);
+  const earlier = store.humanMessages(chatId, FILES_MAX + 1, messageId);
   const message = earlier.pop();
   if (!message) return [];
   const hasOwn = Boolean(message.attachments?.length) || isHandOffCopy({ store }, message.id);
@@ -73,16 +65,19 @@ export function requestFiles(
   const since = Math.max(before, Date.parse(message.created) - FILES_MS);
   // The name of a file that comes with the message means that file, and no older one.
   const otherWords = filesOf([message]).reduce((text, { name }) => text.replaceAll(name, ' '), words);
-  // A task that was given before the person sent theirs has made another file.
-  const replacedBy = (file: Attachment) =>
-    versionBefore(sent, file.name, (madeIn(store, file) ?? file).created);
+  // A task that was given before the person sent theirs has made another file, and so may an agent in another chat.
+  const replacedBy = (file: Attachment) => {
+    const task = madeIn(store, file);
+    const isFromHere = task !== null || file.chatId === chatId;
+    return isFromHere ? versionBefore(sent, file.name, (task ?? file).created) : undefined;
+  };
   const others = otherFiles(store, chatId, message.id, sent, otherWords, onlySent ? undefined : since).filter(
     (file) => !onlySent || replacedBy(file),
   );
   const replaced = new Set(others.map(replacedBy));
   return distinct([...sent.filter((file) => !replaced.has(file)), ...others])
     .sort(byAge)
-    .slice(-TASK_FILES_MAX);
+    .slice(-FILES_MAX);
 }
 
 /**
@@ -94,7 +89,7 @@ export function recentFiles(
   chatId: string,
   fromMessage: string | null,
 ): Attachment[] {
-  const earlier = store.humanMessages(chatId, RECENT_MESSAGES + TASK_FILES_MAX, fromMessage);
+  const earlier = store.humanMessages(chatId, RECENT_MESSAGES + FILES_MAX, fromMessage);
   const recent = earlier.splice(-RECENT_MESSAGES);
   const [first] = recent;
   const newest = first?.attachments?.length ? [...seriesBefore(first, earlier), ...recent] : recent;
@@ -132,7 +127,8 @@ function byAge(a: Attachment, b: Attachment): number {
 
 /**
  * The files of the chat whose name stands in the words, newer versions that agents have made of these and the `known`
- * ones, and everything that agents have made after `since`. Of each order, only the newest file of a name counts.
+ * ones, and everything that agents have made after `since`. Of files from another chat, also the later versions there.
+ * Of each order, only the newest file of a name counts.
  */
 function otherFiles(
   store: Store,
@@ -149,16 +145,22 @@ function otherFiles(
   const sent = store
     .filesSentBefore(chatId, until, SEARCHED_MAX)
     .filter(({ name }) => words.includes(name) || words.includes(withoutCopyNumber(name)));
+  const earlier = [...known, ...sent];
   const made = store.filesMadeFor(chatId, SEARCHED_MAX).filter((file) => {
     const { name, created } = file;
     const isMeant =
       Date.parse(created) > since ||
       (!isInProject && isNamed(words, name)) ||
-      versionBefore([...known, ...sent], name, created);
+      versionBefore(earlier, name, created);
     return isMeant && isReadable(file);
   });
-  const delivered = [...made.filter((file) => file.chatId !== chatId), ...resultsAt(store, words)];
-  const corrected = delivered.filter(isReadable).flatMap((file) => correctionsOf(store, file));
+  const handedOver = earlier.flatMap((file) =>
+    chatsBefore({ store }, file.messageId).map((before) => ({ ...file, chatId: before })),
+  );
+  const delivered = made.filter((file) => file.chatId !== chatId);
+  const corrected = [...delivered, ...resultsAt(store, words), ...handedOver]
+    .filter(isReadable)
+    .flatMap((file) => correctionsOf(store, file));
   return newestOfEach(store, [...sent, ...made, ...corrected]);
 }
 

@@ -9,7 +9,7 @@ import { openStored, readStored, type StoredFile } from '#base/files/stored-file
 import { removeInside, statusOf } from '#base/safe-fs/index.ts';
 import type { Engine } from '#engine/index.ts';
 import { storedExtract } from './extract.ts';
-import { TASK_FILES_MAX } from './meant-files.ts';
+import { FILES_MAX } from './meant-files.ts';
 import { stemOf } from './names.ts';
 import { originOf } from './origins.ts';
 import { storedFile } from './read.ts';
@@ -35,9 +35,7 @@ export function copyForAgent(
   const target = targetIn(engine, taskFolder);
   if (!target) return NOT_COPIED;
   let copied = 0;
-  const files = attachments
-    .slice(-TASK_FILES_MAX)
-    .sort((a, b) => Date.parse(a.created) - Date.parse(b.created));
+  const files = attachments.slice(-FILES_MAX).sort((a, b) => Date.parse(a.created) - Date.parse(b.created));
   const lines = files.map((attachment, index) => {
     const { name, messageId } = attachment;
     // The newest version keeps the name, because the brief calls it that.
@@ -61,7 +59,7 @@ export function copyForAgent(
     return `- ${ATTACHMENTS}/${copy.name} (${about})${more}`;
   });
   if (copied === 0) return NOT_COPIED;
-  if (attachments.length > TASK_FILES_MAX) lines.push(TOO_MANY);
+  if (attachments.length > FILES_MAX) lines.push(TOO_MANY);
   // A corrected file often has the name of the one before it, whose copy is then called "Angebot-2.xlsx".
   const order = files.length > 1 ? ', die neueste zuletzt' : '';
   const heading = `Der Nutzer hat Dateien mitgeschickt, sie liegen in deinem Arbeitsordner${order}:`;
@@ -84,7 +82,7 @@ export function copyToTask(
   return copies;
 }
 
-const TOO_MANY = `Das sind nur die neuesten ${TASK_FILES_MAX} Dateien, die älteren fehlen. Sag das dem Nutzer.`;
+const TOO_MANY = `Das sind nur die neuesten ${FILES_MAX} Dateien, die älteren fehlen. Sag das dem Nutzer.`;
 const NOT_COPIED =
   'Der Nutzer hat Dateien mitgeschickt, die sich nicht in deinen Arbeitsordner kopieren ließen. Brauchst du sie, bitte ihn, sie noch einmal zu schicken.';
 

@@ -231,7 +231,7 @@ function withAdditions(
         return [];
       }
       if (texts.has(text)) return [];
-      // With a free number instead, a mark such as "paid" would belong to another order.
+      // The id may be the number of an order. With another one, a mark such as "paid" would belong to another order.
       if (taken.has(id)) isRefused = true;
       return [entry];
     });

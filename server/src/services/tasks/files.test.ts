@@ -149,7 +149,9 @@ it('reads the file that a URL field names, and leaves no descriptor open', () =>
   const refused = 'Als Datei geht nur';
   const cases: [value: string, error: string | null, external?: boolean][] = [
     ['https://example.com/a.png', null],
-    ['fehlt.png', null],
+    ['example.com', null],
+    // The app would take the name for an address, and a mail would go out without its photo.
+    ['fehlt.png', refused],
     ['outputs/fehlt.png', refused],
     ['outputs/notes.txt', refused],
     ['.browser/a.png', refused],

@@ -213,14 +213,16 @@ export function urlFile(
   if (!value || (!isFileUrl && /^[a-z][a-z\d+.-]*:/i.test(value))) return null;
   const isPathLike = isFileUrl || value.startsWith('~') || value.includes('/');
   if (external) return isPathLike ? { error: 'Aus einem Lauf von außen gehen keine Dateien an Apps.' } : null;
-  const refusal = isPathLike
-    ? {
-        error: `„${value}“: Als Datei geht nur, was in deinem Auftragsordner liegt — Bild, Ton, Video oder PDF bis 10 MB. Eine Web-Adresse gib vollständig mit https:// an.`,
-      }
-    : null;
-
   const path = resolve(runDir, value);
   const mime = mimeFromName(path);
+  // Other plain names may be web addresses without a scheme, or ids.
+  const refusal =
+    isPathLike || isMedium(mime)
+      ? {
+          error: `„${value}“: Als Datei geht nur, was in deinem Auftragsordner liegt — Bild, Ton, Video oder PDF bis 10 MB. Eine Web-Adresse gib vollständig mit https:// an.`,
+        }
+      : null;
+
   const anchor = tasks.mountRoot(agentId, runDir);
   if (!anchor || !isVisibleBelow(runDir, path) || !isMedium(mime)) return refusal;
   const fd = openFileInside(path, dirname(path), anchor);

@@ -158,10 +158,8 @@ function otherFiles(
     chatsBefore({ store }, file.messageId).map((before) => ({ ...file, chatId: before })),
   );
   const delivered = made.filter((file) => file.chatId !== chatId);
-  const corrected = [...delivered, ...resultsAt(store, words), ...handedOver]
-    .filter(isReadable)
-    .flatMap((file) => correctionsOf(store, file));
-  return newestOfEach(store, [...sent, ...made, ...corrected]);
+  const elsewhere = [...delivered, ...resultsAt(store, words), ...handedOver].filter(isReadable);
+  return newestOfEach(store, [...sent, ...made, ...correctionsOf(store, elsewhere)]);
 }
 
 /** The files of tasks to whose folders the words give a path. Agents get the results of others in this way. */
@@ -173,14 +171,21 @@ function resultsAt(store: Store, words: string): Attachment[] {
 }
 
 /**
- * The later versions of a file in the chat of the agent that has made it: people correct a file there and have somebody
- * else send it. Results of other tasks are no corrections.
+ * The later versions of these files in the chats of their makers: people correct a file there and have somebody else send
+ * it. Results of other tasks are no corrections.
  */
-function correctionsOf(store: Store, original: Attachment): Attachment[] {
-  const made = store.filesMadeFor(original.chatId, SEARCHED_MAX).filter((file) => !madeIn(store, file));
-  return [...store.filesSentBefore(original.chatId, null, SEARCHED_MAX), ...made].filter(
-    ({ name, created }) => versionBefore([original], name, created),
-  );
+function correctionsOf(store: Store, files: readonly Attachment[]): Attachment[] {
+  return [...new Set(files.map(({ chatId }) => chatId))].flatMap((chatId) => {
+    const originals = files.filter((file) => file.chatId === chatId);
+    const there = [
+      ...store.filesSentBefore(chatId, null, SEARCHED_MAX),
+      ...store.filesMadeFor(chatId, SEARCHED_MAX),
+    ];
+    return there.filter((file) => {
+      const original = versionBefore(originals, file.name, file.created);
+      return original && original.id !== file.id && !madeIn(store, file);
+    });
+  });
 }
 
 /**
@@ -204,11 +209,10 @@ function newestOfEach(store: Store, files: readonly Attachment[]): Attachment[] 
  */
 function versionBefore(files: readonly Attachment[], name: string, time: Timestamp): Attachment | undefined {
   const original = withoutCopyNumber(name);
-  const earlier = files.filter(({ created }) => created <= time).sort(byAge);
-  return (
-    earlier.findLast((file) => file.name === name) ??
-    earlier.findLast((file) => withoutCopyNumber(file.name) === original)
-  );
+  const versions = files
+    .filter((file) => file.created <= time && withoutCopyNumber(file.name) === original)
+    .sort(byAge);
+  return versions.findLast((file) => file.name === name) ?? versions.at(-1);
 }
 
 /**

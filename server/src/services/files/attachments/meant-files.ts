@@ -171,8 +171,8 @@ function resultsAt(store: Store, words: string): Attachment[] {
 }
 
 /**
- * The later versions of these files in the chats of their makers: people correct a file there and have somebody else send
- * it. Results of other tasks are no corrections.
+ * The later versions of these files in the chats of their makers: people correct a file there and have somebody else
+ * send it. Results of other tasks are no corrections.
  */
 function correctionsOf(store: Store, files: readonly Attachment[]): Attachment[] {
   return [...new Set(files.map(({ chatId }) => chatId))].flatMap((chatId) => {

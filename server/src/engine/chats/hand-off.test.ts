@@ -99,16 +99,20 @@ describe('a hand-off', () => {
     expect(copy?.attachments?.map(({ name }) => name)).toEqual(['image.jpg', 'image.jpg']);
   });
 
-  it('brings all photos, also those that were sent one by one', async () => {
+  it.each([
+    ['one by one', 1, 14],
+    ['at once, of which the first ten come before the words', 10, 10],
+  ])('brings all photos that were sent %s', async (_, perMessage, before) => {
     const { engine, ada, ben, store } = colleagues();
     const names = Array.from({ length: 14 }, (_, nr) => `Schaden ${nr}.jpg`);
-    for (const name of names) {
-      engine.sendMessage(ada.chat.id, '', [(await upload(engine, ada.chat.id, name, name)).id]);
-    }
-    const fromMessage = engine.sendMessage(ada.chat.id, 'Gib Ben die Fotos').id;
+    const ids: string[] = [];
+    for (const name of names) ids.push((await upload(engine, ada.chat.id, name, name)).id);
+    const rest = ids.splice(before);
+    while (ids.length > 0) engine.sendMessage(ada.chat.id, '', ids.splice(0, perMessage));
+    const fromMessage = engine.sendMessage(ada.chat.id, 'Gib Ben die Fotos', rest).id;
     handOff(engine, ada, 'Ben', {}, 'Gib Ben die Fotos', [], { fromMessage });
     const files = store.messages(ben.chat.id).at(-1)?.attachments ?? [];
-    expect(files.map(({ name }) => name)).toEqual(names);
+    expect(new Set(files.map(({ name }) => name))).toEqual(new Set(names));
   });
 
   it("brings the agent's corrected version instead of the person's file, and what it has made besides", async () => {

@@ -56,13 +56,15 @@ export function requestFiles(
   const earlier = store.humanMessages(chatId, FILES_MAX + 1, messageId);
   const message = earlier.pop();
   if (!message) return [];
-  const hasOwn = Boolean(message.attachments?.length) || isHandOffCopy({ store }, message.id);
-  const series = hasOwn ? [message] : seriesBefore(message, earlier);
+  const isCopy = isHandOffCopy({ store }, message.id);
+  const before = isCopy ? [] : seriesBefore(message, earlier);
+  const hasOwn = isCopy || Boolean(message.attachments?.length);
+  const series = hasOwn ? [...fullMessages(before), message] : before;
   const sent = filesOf(series);
   // An internal file from before these files, or before the person's last message, must not go out with what they ask
   // for next.
-  const before = Date.parse((series[0] ?? earlier.at(-1))?.created ?? '') || 0;
-  const since = Math.max(before, Date.parse(message.created) - FILES_MS);
+  const first = Date.parse((series[0] ?? earlier.at(-1))?.created ?? '') || 0;
+  const since = Math.max(first, Date.parse(message.created) - FILES_MS);
   // The name of a file that comes with the message means that file, and no older one.
   const otherWords = filesOf([message]).reduce((text, { name }) => text.replaceAll(name, ' '), words);
   // A task that was given before the person sent theirs has made another file, and so may an agent in another chat.
@@ -111,6 +113,16 @@ function seriesBefore(next: Message, earlier: readonly Message[]): Message[] {
     return !attachments?.length || Date.parse(following.created) - Date.parse(created) >= FILES_MS;
   });
   return earlier.slice(lastOther + 1);
+}
+
+/**
+ * The last of these messages that are full of files and have no words. The web interface sends them when somebody adds
+ * too many photos for one message, and the words follow with the rest.
+ */
+function fullMessages(messages: readonly Message[]): Message[] {
+  const isOther = ({ text, attachments = [] }: Message) =>
+    text !== '' || attachments.length < ATTACHMENTS_PER_MESSAGE;
+  return messages.slice(messages.findLastIndex(isOther) + 1);
 }
 
 function filesOf(messages: readonly Message[]): Attachment[] {

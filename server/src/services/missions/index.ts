@@ -30,6 +30,7 @@ import type { Agent } from '@norv/shared/records/agent';
 import type { Chat } from '@norv/shared/records/chat';
 import type { MissionView } from '@norv/shared/records/mission';
 import type { Task, TaskStatus } from '@norv/shared/records/task';
+import { isUnfinished } from '@norv/shared/tasks';
 import type { McpToolDef } from '#base/mcp/tool.ts';
 import { attempt } from '#db/attempt.ts';
 import { retryUntilStored } from '#db/outage.ts';
@@ -41,7 +42,7 @@ import * as decide from './decide.ts';
 import { checkCosts, holdStart } from './hold.ts';
 import { assignProposedAgents, proposeTool } from './plan.ts';
 import { replan } from './replan.ts';
-import { taskEnded } from './review.ts';
+import { reopenStep, taskEnded } from './review.ts';
 import { activeMissionIds, activeMissionsOf, missionsFor, openChecks, stepOfTask } from './rows.ts';
 import { advance, resume } from './scheduler.ts';
 import { type MissionsEngine, MissionsState, type ReplanRequest } from './state.ts';
@@ -182,7 +183,9 @@ export class Missions {
 
   /** Checks the costs only after the event, because the check may pause the very task whose status is being changed. */
   #onTask(task: Task): void {
-    if (!WATCHED.includes(task.status) || !this.stepOfTask(task.id)) return;
+    if (!isUnfinished(task) || !this.stepOfTask(task.id)) return;
+    this.#untilStored(() => reopenStep(this.#engine, task.id));
+    if (!WATCHED.includes(task.status)) return;
     const later = new Promise<void>((resolve) => setImmediate(resolve));
     this.track(later.then(() => retryUntilStored(() => checkCosts(this.#engine, task))));
   }

@@ -10,6 +10,7 @@ import { whenIdle } from '#engine/chats/queue.ts';
 import { updateBudgetSettings } from '#services/budget/settings.ts';
 import type { NodeConnection } from '#services/node/hub/connection.ts';
 import { answerQuestion } from '#services/tasks/cards/decide.ts';
+import { addTaskMessage } from '#services/tasks/create.ts';
 import { unreadByTask } from '#services/tasks/words.ts';
 import { decideCheck, decidePlan, stopMission } from './decide.ts';
 import { checkCosts, HELD, holdStart } from './hold.ts';
@@ -209,6 +210,37 @@ it('continues with a failed step when a person resumes its task and it finishes'
   expect(scene.steps()).toEqual(['Neuer Anlauf: A done', 'B done']);
   expect(scene.checks()).toEqual([]);
   expect(scene.mission()).toMatchObject({ status: 'done', failures: 0 });
+});
+
+it('the next step waits for the new result when a person has gone on with the task of a finished one', async () => {
+  const waiting: ((result: string) => void)[] = [];
+  const briefs: string[] = [];
+  const scene = await missionScene((title, { input }) => {
+    if (input.prompt.includes('Danke!')) return null;
+    if (title !== 'B') return new Promise((end) => waiting.push(end));
+    briefs.push(input.system);
+    return 'gut';
+  });
+  const { engine } = scene;
+  await scene.begin('A!', 'B < A');
+  await vi.waitUntil(() => waiting.length === 1);
+  waiting[0]?.('Eintritt 5 €');
+  await whenIdle(engine);
+  expect(scene.checks()).toHaveLength(1);
+
+  const taskId = scene.mission().steps[0]?.taskId ?? '';
+  addTaskMessage(engine, taskId, 'Der Eintritt ist 6 €.', OWNER_ID);
+  await vi.waitUntil(() => waiting.length === 2);
+  expect(scene.steps()).toEqual(['A running', 'B pending']);
+  expect(scene.checks()).toEqual([]);
+  waiting[1]?.('Eintritt 6 €');
+  await whenIdle(engine);
+  addTaskMessage(engine, taskId, 'Danke!', OWNER_ID);
+  await whenIdle(engine);
+  scene.decide('continue');
+  await whenIdle(engine);
+  expect(briefs).toEqual([expect.stringContaining('Eintritt 6 €')]);
+  expect(scene.mission().status).toBe('done');
 });
 
 it('asks the person about a step whose task they have cancelled, instead of planning it again', async () => {

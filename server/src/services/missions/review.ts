@@ -2,7 +2,8 @@
 
 import type { Fields } from '@norv/shared/json';
 import type { CardOf } from '@norv/shared/records/cards';
-import type { Mission, MissionStep } from '@norv/shared/records/mission';
+import type { Mission, MissionStep, MissionStepStatus } from '@norv/shared/records/mission';
+import { isUnfinished } from '@norv/shared/tasks';
 import { CEO_ID } from '@norv/shared/team/people';
 import { singleLine, truncate } from '@norv/shared/text';
 import { schema, text } from '#base/mcp/schema.ts';
@@ -31,6 +32,7 @@ import type { MissionsEngine } from './state.ts';
 const MAX_FAILURES = 2;
 /** The cost limit of one review. Must be enough for the harness's first write to the prompt cache. */
 const REVIEW_USD = 0.05;
+const HAS_RESULT: readonly MissionStepStatus[] = ['checking', 'checkpoint', 'done'];
 const ISSUES_MAX = 5;
 const ISSUE_MAX = 300;
 const HINT_MAX = 400;
@@ -78,6 +80,26 @@ export function taskEnded(engine: MissionsEngine, taskId: string): void {
     const asks = store.archived(task.agentId ?? '') === null;
     stepFailed(engine, missionId, stepId, task.hint || 'Der Auftrag wurde abgebrochen.', { asks });
   }
+}
+
+/**
+ * Sets a step running again because a person has gone on with its finished task. The steps after it wait for the new
+ * result, which is reviewed like the first one, and a checkpoint asks again then.
+ */
+export function reopenStep(engine: MissionsEngine, taskId: string): void {
+  const { store } = engine;
+  const found = stepOfTask(store, taskId);
+  const mission = found && readActive(store, found.missionId);
+  const step = mission?.steps.find(({ id }) => id === found?.stepId);
+  const task = store.taskHead(taskId);
+  if (!mission || !step || !HAS_RESULT.includes(step.status) || !task || !isUnfinished(task)) return;
+  store.transaction(() => {
+    setStep(store, step.id, { status: 'running', hint: null, reviews_failed: 0 });
+    for (const check of openChecks(store, mission)) {
+      if (check.card.kind === 'checkpoint' && check.card.stepId === step.id) outdate(engine, check);
+    }
+    refreshMissionCard(engine, mission.id);
+  });
 }
 
 /** Sets a failed step running again because its task has finished after all, and closes the question about it. */

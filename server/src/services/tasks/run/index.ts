@@ -90,7 +90,10 @@ export async function work(
   const wasCancelledSince = status !== 'cancelled' && store.task(taskId)?.status === 'cancelled';
   const hasEnded = status === 'done' || status === 'blocked' || status === 'cancelled';
   const isNews = status !== 'done' || !finished || !keepsResult(finished);
-  if (hasEnded && !wasCancelledSince && isNews) engine.taskEnded(taskId);
+  if (!hasEnded || wasCancelledSince) return;
+  if (isNews) engine.taskEnded(taskId);
+  // Only a mission waits for the end of every run, because its step was running again.
+  else engine.missions.taskEnded(taskId);
 }
 
 function canRun({ store }: TasksEngine, task: Task | null): task is AssignedTask {

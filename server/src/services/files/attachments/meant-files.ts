@@ -56,10 +56,7 @@ export function requestFiles(
   const earlier = store.humanMessages(chatId, FILES_MAX + 1, messageId);
   const message = earlier.pop();
   if (!message) return [];
-  const isCopy = isHandOffCopy({ store }, message.id);
-  const before = isCopy ? [] : seriesBefore(message, earlier);
-  const hasOwn = isCopy || Boolean(message.attachments?.length);
-  const series = hasOwn ? [...fullMessages(before), message] : before;
+  const series = isHandOffCopy({ store }, message.id) ? [message] : requestSeries(message, earlier);
   const sent = filesOf(series);
   // An internal file from before these files, or before the person's last message, must not go out with what they ask
   // for next.
@@ -104,6 +101,18 @@ export function recentFiles(
 }
 
 /**
+ * The messages whose files a request means: itself, or else those before it. Of too many files for one message, the web
+ * page sends the first ones in full messages without words, and the rest with the words.
+ */
+function requestSeries(request: Message, earlier: readonly Message[]): Message[] {
+  const before = seriesBefore(request, earlier);
+  if (!request.attachments?.length) return before;
+  const isFull = ({ text, attachments = [] }: Message) =>
+    text === '' && attachments.length >= ATTACHMENTS_PER_MESSAGE;
+  return [...before.slice(before.findLastIndex((message) => !isFull(message)) + 1), request];
+}
+
+/**
  * The messages whose files belong to `next`: those right before it, back to the last one without a file or to a long
  * pause. People often send a PDF, or one photo after another, and then say what to do with them.
  */
@@ -113,16 +122,6 @@ function seriesBefore(next: Message, earlier: readonly Message[]): Message[] {
     return !attachments?.length || Date.parse(following.created) - Date.parse(created) >= FILES_MS;
   });
   return earlier.slice(lastOther + 1);
-}
-
-/**
- * The last of these messages that are full of files and have no words. The web interface sends them when somebody adds
- * too many photos for one message, and the words follow with the rest.
- */
-function fullMessages(messages: readonly Message[]): Message[] {
-  const isOther = ({ text, attachments = [] }: Message) =>
-    text !== '' || attachments.length < ATTACHMENTS_PER_MESSAGE;
-  return messages.slice(messages.findLastIndex(isOther) + 1);
 }
 
 function filesOf(messages: readonly Message[]): Attachment[] {

@@ -112,18 +112,19 @@ test('each of several quick taps on "−1" takes one piece, and after a refusal 
   store(30, 10);
   send({ type: 'result', reqId: 3, ok: false, error: 'hat gerade jemand geändert' });
   expect(await taps[2]).toBe('hat gerade jemand geändert');
-  expect([norv?.data('stock'), shown, notes]).toEqual([30, [5, 30], []]);
+  const note = 'Letzte Eingabe nicht gespeichert: „stock“';
+  expect([norv?.data('stock'), shown, notes]).toEqual([30, [5, 30], [note]]);
 
   // The answer to a save comes before its event.
   const last = tap();
   send({ type: 'result', reqId: 4, ok: true, value: { rev: 11 } });
   await last;
-  expect(norv?.data('stock')).toBe(29);
+  expect([norv?.data('stock'), notes]).toEqual([29, []]);
 
   const lost = tap();
   send({ type: 'result', reqId: 5, ok: false, error: 'keine Verbindung' });
   await lost;
-  expect(notes).toEqual(['Letzte Eingabe nicht gespeichert: „stock“']);
+  expect(notes).toEqual([note]);
   const takenBack = norv?.set('stock', 29);
   send({ type: 'result', reqId: 6, ok: true, value: { rev: 11 } });
   await takenBack;

@@ -148,6 +148,7 @@ export function bridgeScript({ readAmount }: Pick<ReturnType<typeof amountReader
     const save = { name, value: structuredClone(value), rev: earlier ? earlier.rev : own(revs, name) };
     const isByPerson = navigator.userActivation?.isActive === true;
     const isStillTyped = watchLastField();
+    let isLost = false;
     saves.push(save);
     try {
       const stored = (await request({ type: 'set', name, value, rev: save.rev })) as { rev: number };
@@ -157,14 +158,16 @@ export function bridgeScript({ readAmount }: Pick<ReturnType<typeof amountReader
       if (unsaved.delete(name)) showProblems();
       return stored;
     } catch (error) {
-      if (isByPerson) {
-        unsaved.set(name, { value: save.value, isStillTyped });
-        showProblems();
-      }
+      isLost = isByPerson;
       throw error;
     } finally {
       saves.splice(saves.indexOf(save), 1);
       if (!lastSave(name) && delayed.delete(name)) notify(name);
+      // Only later data can settle this: a form that has emptied itself no longer shows what is missing.
+      if (isLost) {
+        unsaved.set(name, { value: save.value, isStillTyped });
+        showProblems();
+      }
     }
   }
 

@@ -117,9 +117,9 @@ export class Missions {
 
   // Called by the tasks
 
-  /** Call when a task is done, blocked or cancelled. */
-  taskEnded(taskId: string): void {
-    if (this.stepOfTask(taskId)) this.#untilStored(() => taskEnded(this.#engine, taskId));
+  /** Call when a task is done, blocked or cancelled. `isNews` is false if its agent has only answered a person. */
+  taskEnded(taskId: string, isNews = true): void {
+    if (this.stepOfTask(taskId)) this.#untilStored(() => taskEnded(this.#engine, taskId, isNews));
   }
 
   /**

@@ -212,6 +212,22 @@ it('continues with a failed step when a person resumes its task and it finishes'
   expect(scene.mission()).toMatchObject({ status: 'done', failures: 0 });
 });
 
+it('a question to the agent of a failed step does not begin the step anew', async () => {
+  const scene = await missionScene((_title, { input }) => (input.prompt.includes('Warum?') ? null : 'gut'));
+  const { engine } = scene;
+  scene.runtime.structured = ({ jsonSchema }) =>
+    asksForReplan(jsonSchema)
+      ? { action: 'ask', question: 'Wie?', steps: [] }
+      : { passed: false, issues: ['Preis fehlt'], summary: '' };
+  await scene.begin('A');
+  await whenIdle(engine);
+  const questions = scene.checks();
+  expect(questions).toHaveLength(1);
+  addTaskMessage(engine, scene.mission().steps[0]?.taskId ?? '', 'Warum?', OWNER_ID);
+  await whenIdle(engine);
+  expect(scene.checks()).toEqual(questions);
+});
+
 it('the next step waits for the new result when a person has gone on with the task of a finished one', async () => {
   const waiting: ((result: string) => void)[] = [];
   const briefs: string[] = [];

@@ -32,6 +32,7 @@ import type { MissionsEngine } from './state.ts';
 const MAX_FAILURES = 2;
 /** The cost limit of one review. Must be enough for the harness's first write to the prompt cache. */
 const REVIEW_USD = 0.05;
+/** The states of a step whose task has delivered a result. */
 const HAS_RESULT: readonly MissionStepStatus[] = ['checking', 'checkpoint', 'done'];
 const ISSUES_MAX = 5;
 const ISSUE_MAX = 300;
@@ -55,11 +56,11 @@ const REVIEW_SYSTEM = sentences(
 
 /**
  * Handles the end of a running step's task. Repeated reports of the same end have no effect. If a person resumed a
- * failed step's task and it finished, the step continues as if it had never failed.
+ * failed step's task and it finished with a new result, the step continues as if it had never failed.
  */
-export function taskEnded(engine: MissionsEngine, taskId: string): void {
+export function taskEnded(engine: MissionsEngine, taskId: string, isNews: boolean): void {
   const { store, missions } = engine;
-  if (store.task(taskId)?.status === 'done') reviveStep(engine, taskId);
+  if (isNews && store.task(taskId)?.status === 'done') reviveStep(engine, taskId);
   const running = runningStepOfTask(store, taskId);
   const mission = running && readActive(store, running.missionId);
   const task = mission && store.task(taskId);

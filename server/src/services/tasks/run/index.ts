@@ -92,8 +92,8 @@ export async function work(
   const isNews = status !== 'done' || !finished || !keepsResult(finished);
   if (!hasEnded || wasCancelledSince) return;
   if (isNews) engine.taskEnded(taskId);
-  // Only a mission waits for the end of every run, because its step was running again.
-  else engine.missions.taskEnded(taskId);
+  // A person has asked about the finished work, and its step in a mission was running again meanwhile.
+  else engine.missions.taskEnded(taskId, false);
 }
 
 function canRun({ store }: TasksEngine, task: Task | null): task is AssignedTask {

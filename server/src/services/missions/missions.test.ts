@@ -228,6 +228,36 @@ it('a question to the agent of a failed step does not begin the step anew', asyn
   expect(scene.checks()).toEqual(questions);
 });
 
+it('words to the agent of a finished step neither ask for its checkpoint again nor begin a new plan', async () => {
+  let endB = (_result: string) => {};
+  let hasAnswered = false;
+  const scene = await missionScene((title, { input }) => {
+    if (input.prompt.includes('Und der Preis?')) throw new Error('Kein Netz');
+    if (input.prompt.includes('Danke!')) {
+      hasAnswered = true;
+      return null;
+    }
+    if (title !== 'B') return 'gut';
+    return new Promise((end) => {
+      endB = end;
+    });
+  });
+  const { engine } = scene;
+  await scene.begin('A!', 'B < A');
+  await whenIdle(engine);
+  scene.decide('continue');
+  await vi.waitUntil(() => scene.steps().includes('B running'));
+  const taskId = scene.mission().steps[0]?.taskId ?? '';
+  addTaskMessage(engine, taskId, 'Danke!', OWNER_ID);
+  await vi.waitUntil(() => hasAnswered && !scene.steps().some((step) => /^A (running|checking)/.test(step)));
+  expect(scene.steps()).toEqual(['A done', 'B running']);
+  addTaskMessage(engine, taskId, 'Und der Preis?', OWNER_ID);
+  await vi.waitUntil(() => scene.checks().length === 1);
+  expect(scene.steps()).toEqual(['A failed', 'B running']);
+  endB('gut');
+  await whenIdle(engine);
+});
+
 it('the next step waits for the new result when a person has gone on with the task of a finished one', async () => {
   const waiting: ((result: string) => void)[] = [];
   const briefs: string[] = [];

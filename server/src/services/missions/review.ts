@@ -85,7 +85,7 @@ export function taskEnded(engine: MissionsEngine, taskId: string, isNews: boolea
 
 /**
  * Sets a step running again because a person has gone on with its finished task. The steps after it wait for the new
- * result, which is reviewed like the first one, and a checkpoint asks again then.
+ * result, which is reviewed like the first one. A checkpoint asks again then, unless a following step has begun.
  */
 export function reopenStep(engine: MissionsEngine, taskId: string): void {
   const { store } = engine;
@@ -233,12 +233,15 @@ function stepPassed(
   hint: string | null,
 ): void {
   const { store, missions } = engine;
+  const following = mission.steps.filter(
+    ({ status, dependsOn }) => status !== 'dropped' && dependsOn.includes(step.id),
+  );
+  const next = following.filter(({ status }) => status === 'pending');
+  // Once a following step has begun, the person has agreed to go on.
+  const asks = step.checkpoint && next.length === following.length;
   store.transaction(() => {
-    setStep(store, step.id, { status: step.checkpoint ? 'checkpoint' : 'done', summary, hint });
-    if (step.checkpoint) {
-      const next = mission.steps.filter(({ status, dependsOn }) => {
-        return status === 'pending' && dependsOn.includes(step.id);
-      });
+    setStep(store, step.id, { status: asks ? 'checkpoint' : 'done', summary, hint });
+    if (asks) {
       postCheck(engine, mission, {
         kind: 'checkpoint',
         stepId: step.id,
@@ -280,7 +283,8 @@ export function stepFailed(
       askHowToGoOn(engine, mission, step, `${firstSentence(obstacle)}. Danach „Nochmal versuchen“.`);
       return false;
     }
-    if (asks || failures >= MAX_FAILURES) {
+    // A step that had passed has done its work, such as mails that went out. A new plan would do it again.
+    if (asks || step.summary !== null || failures >= MAX_FAILURES) {
       askHowToGoOn(engine, mission, step, reason);
       return false;
     }

@@ -35,6 +35,9 @@ const CHANGE_KEY = `${NOTE_KEYS}change:`;
  */
 const OUTCOME_KEY = `${NOTE_KEYS}outcome:`;
 
+/** The turn that asked ended at this card, and nobody but the agent remembers what else the person had ordered. */
+const THEN_THE_REST = 'Mach danach mit dem weiter, was von seiner Bitte noch offen ist.';
+
 export function decided(
   engine: ChatToolsEngine,
   message: Message,
@@ -46,7 +49,7 @@ export function decided(
   if (card?.type !== 'approval' || card.taskId !== null) return;
   const title = inertLine(titleForAgent(card));
   if (approve) {
-    const prompt = `Freigegeben: ${title}. Die Aktion lief noch nicht — führe sie jetzt erneut aus.`;
+    const prompt = `Freigegeben: ${title}. Die Aktion lief noch nicht — führe sie jetzt erneut aus. ${THEN_THE_REST}`;
     addDecision(engine, message, prompt + (details ?? ''), !isAwaited);
     return;
   }

@@ -1,3 +1,4 @@
+import { setTimeout } from 'node:timers/promises';
 import { CEO_ID } from '@norv/shared/team/people';
 import { expect, it } from 'vitest';
 import { testAgent, testTask } from '#db/store/testing.ts';
@@ -90,6 +91,8 @@ it.each<[string, number, string, string[]]>([
   async (words, minutes, ...end) => {
     const silent: RunEvent[] = [{ type: 'text', delta: 'STILL' }, DONE];
     const { engine, chat, tick, id, now, noticed } = await reminding(scripted(silent));
+    // Words of the same millisecond could be older than the promise.
+    await setTimeout(5);
     if (words) engine.store.addMessage({ chatId: chat.id, author: 'human', text: words });
     await tick(minutes);
     expect([now()?.status, noticed]).toEqual(end);

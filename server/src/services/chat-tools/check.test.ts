@@ -142,7 +142,7 @@ describe('a call that needs an approval', () => {
     decide(chat, { decision: 'approve' });
     await engine.queues.ended(chat.chat.id);
     expect(prompts).toEqual([
-      `Freigegeben: Mail an kunde@firma.de: Angebot. Die Aktion lief noch nicht — führe sie jetzt erneut aus. Mach danach mit dem weiter, was von seiner Bitte noch offen ist.\n\nFreigegebene Eingabe für ${SEND}: ${JSON.stringify(MAIL)}`,
+      `Freigegeben: Mail an kunde@firma.de: Angebot. Die Aktion lief noch nicht — führe sie jetzt erneut aus. Mach danach mit dem weiter, was von der Bitte des Nutzers noch offen ist.\n\nFreigegebene Eingabe für ${SEND}: ${JSON.stringify(MAIL)}`,
     ]);
 
     chat.nextTurn();

@@ -188,8 +188,10 @@ it('leaves a card from before the call to a click, and answers meanwhile', async
   const card = await findCard();
   expect(card).toMatchObject({ card: { status: 'open' } });
   await ok(daemon, 'POST', `/api/messages/${card?.id}/approve`, {});
-  // The agent hears of the click and of what was said in the call, and only then sends the mail.
+  // The agent hears of the click and of what was said in the call. It has not sent the mail, so that needs a new click.
   const told = /Freigegeben: Post: send_mail\. Die Aktion lief noch nicht .*, davor „Stopp!“/;
-  await expect.poll(async () => (await messages()).at(-1)?.text).toMatch(told);
+  const texts = async () => (await messages()).map(({ text }) => text);
+  await expect.poll(texts).toContainEqual(expect.stringMatching(told));
+  await expect.poll(texts).toContainEqual(expect.stringMatching(/^Freigegeben, aber nicht so ausgeführt/));
   expect(server.calls).toEqual([]);
 });

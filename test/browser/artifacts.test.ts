@@ -267,7 +267,7 @@ test('a kiosk shows a version that was saved while it was cut off, also after a 
   proxy.cut();
   await next.api('DELETE', `/api/artifacts/${id}`);
   proxy.restore();
-  await view.getByText('Dieses Artefakt wurde gelöscht.').waitFor();
+  await view.getByText('Dieses Artefakt wurde gelöscht').waitFor();
 });
 
 test('a thumbnail gets neither the keyboard nor a dialog', async () => {

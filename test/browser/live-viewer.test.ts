@@ -867,6 +867,8 @@ test('a member of somebody else’s round sees the data and no control for them'
     await fetch(path, { method: 'PUT', headers: { 'content-type': 'application/json' }, body });
   }, `/api/artifacts/${page?.id}/data/karten`);
   await ok(daemon, 'DELETE', `/api/groups/${round.id}/people/${user.id}`);
+  // The data no longer arrive, so the open page must not look live.
+  await view.getByText('oder du siehst es nicht mehr.').waitFor();
   const owners = await openPage(daemon.url);
   await owners.getByRole('button', { name: 'Rundenbrett' }).first().click();
   await connected(owners);

@@ -1,5 +1,5 @@
 import type { Artifact, ArtifactVersion } from '@norv/shared/records/artifact';
-import { useRef } from 'react';
+import { useEffect, useEffectEvent, useRef } from 'react';
 import { api } from '../../client/api/index.ts';
 import { RequestError } from '../../client/http.ts';
 import { useLoaded } from '../../client/loading/use-loaded.ts';
@@ -10,8 +10,8 @@ export interface LoadedArtifact {
   artifact: Artifact | undefined;
   /** Oldest first. */
   versions: readonly ArtifactVersion[];
-  /** The artifact was deleted after it was loaded, possibly while the connection was lost. */
-  isDeleted: boolean;
+  /** The sentence about an artifact that the person has lost after it was loaded, possibly without a connection. */
+  gone: string | null;
   /** The reason why no record could be loaded. Null once there is a record, also when a later load fails. */
   error: string | null;
   /** The last load failed, and none is under way. */
@@ -20,6 +20,8 @@ export interface LoadedArtifact {
 }
 
 const NONE: readonly never[] = [];
+const DELETED = 'Dieses Artefakt wurde gelöscht.';
+const GONE = 'Dieses Artefakt wurde gelöscht, oder du siehst es nicht mehr.';
 
 /**
  * Loads an artifact with its versions. Loads again after a new version, after its live data were switched on or off,
@@ -49,10 +51,18 @@ export function useArtifact(artifactId: string | null): LoadedArtifact {
     request,
     stored && `${stored.version}/${stored.live ?? false}`,
   );
+  // Whoever leaves a round gets no more events about its pages, whose old data would go on looking live.
+  const isOutside = useAppStore(
+    ({ app }) => !!data && !app?.chats.some(({ id }) => id === data.artifact.chatId),
+  );
+  const ask = useEffectEvent(reload);
+  useEffect(() => {
+    if (isOutside) ask();
+  }, [isOutside]);
   return {
     artifact: data ? newest(data.artifact, stored) : undefined,
     versions: data?.versions ?? NONE,
-    isDeleted: isRemoved || data === null,
+    gone: isRemoved ? DELETED : data === null ? GONE : null,
     error: data ? null : error,
     hasFailed: error !== null && !isLoading,
     reload,

@@ -19,7 +19,7 @@ const RETRY_MS = 10_000;
 /** Shows one artifact in the whole window, for a screen on a wall. */
 export function ArtifactKiosk({ artifactId }: { artifactId: string | undefined }) {
   useScreenWakeLock();
-  const { artifact, isDeleted, error, hasFailed, reload } = useArtifact(artifactId ?? null);
+  const { artifact, gone, error, hasFailed, reload } = useArtifact(artifactId ?? null);
   const retry = useEffectEvent(reload);
   useEffect(() => {
     if (!hasFailed) return;
@@ -28,13 +28,7 @@ export function ArtifactKiosk({ artifactId }: { artifactId: string | undefined }
   }, [hasFailed]);
 
   const controls = useFadingControls();
-  const notice = !artifactId
-    ? 'Kein Artefakt gewählt.'
-    : isDeleted
-      ? 'Dieses Artefakt wurde gelöscht.'
-      : artifact
-        ? null
-        : error;
+  const notice = !artifactId ? 'Kein Artefakt gewählt.' : (gone ?? (artifact ? null : error));
   return (
     <div
       // Tells the desktop app to reserve space for its window buttons.

@@ -29,7 +29,7 @@ export interface ArtifactPanelProps {
 /** The panel for an artifact, with its versions, its source and its menu. */
 export function ArtifactPanel({ descriptor, frame }: ArtifactPanelProps) {
   const { id } = descriptor;
-  const { artifact, versions, isDeleted, error, reload } = useArtifact(id);
+  const { artifact, versions, gone, error, reload } = useArtifact(id);
   const storedTitle = useAppStore(({ artifacts }) => artifacts[id]?.title);
   const [view, setView] = useState<PanelView>('preview');
   const [choice, setChoice] = useState({ descriptor, version: descriptor.version });
@@ -91,8 +91,8 @@ export function ArtifactPanel({ descriptor, frame }: ArtifactPanelProps) {
           </IconButton>
         )}
       </PanelHeader>
-      {isDeleted ? (
-        <PreviewLoadError message="Dieses Artefakt wurde gelöscht." />
+      {gone ? (
+        <PreviewLoadError message={gone} />
       ) : artifact && version !== undefined && latest !== undefined ? (
         <PanelBody
           kind={artifact.kind}

@@ -397,6 +397,26 @@ it('a task also gets the version that the agent or a colleague has made of a fil
   expect(copies('tsk_5', 'Kürze Bericht.txt').at(-1)).toBe('mit mehr Dank');
 });
 
+it('a task gets what the agent has made on the last request, even if its brief has another name for it', async () => {
+  const { engine, chat, attachments, store, work } = chatting();
+  const write = async (author: 'human' | 'agent', text: string, file?: string) => {
+    const { id } = store.addMessage({ chatId: chat.id, author, text });
+    if (file) attachments.bind([await upload(engine, chat.id, file, text)], id);
+    await setTimeout(5);
+    return id;
+  };
+  await write('human', 'Schreib das intern auf');
+  await write('agent', 'Unter uns', 'Kalkulation.txt');
+  await write('human', 'Das Angebot vom letzten Jahr, mach es neu', 'Angebot 2027.txt');
+  await write('agent', '620 Euro', 'Angebot Wachter.txt');
+  const order = await write('human', 'Clara soll es ihr schicken');
+  const note = attachments.inTask(chat.id, order, join(work, 'task'), null, 'Schick das neue Angebot');
+  expect(note.match(/attachments\/[^(]+(?= \()/g)).toEqual([
+    'attachments/Angebot 2027.txt',
+    'attachments/Angebot Wachter.txt',
+  ]);
+});
+
 it('a task gets the corrected version of a result whose path its brief names', async () => {
   const { engine, agent, chat, attachments, store, work } = chatting();
   const order = { title: 'Anleitung', description: '', agentId: agent.id, chatId: chat.id };

@@ -26,8 +26,9 @@ const SAME_NAME_MAX = 5;
 const FILES_MS = 30 * 60_000;
 
 /**
- * The files for a new task: those that the person has sent lately or before `planMessage`, all others whose name stands
- * in the `brief`, and newer versions that agents have made. Of too many files, the first ones matter least.
+ * The files for a new task: those that the person has sent lately or before `planMessage`, those to which their message
+ * refers, all others whose name stands in the `brief`, and newer versions that agents have made. Of too many files, the
+ * first ones matter least.
  */
 export function filesForTask(
   { store }: StoreEngine,
@@ -38,7 +39,9 @@ export function filesForTask(
 ): Attachment[] {
   const planned = planMessage ? recentFiles({ store }, chatId, planMessage) : [];
   const recent = [...planned, ...recentFiles({ store }, chatId, fromMessage)];
-  return distinct([...recent, ...otherFiles(store, chatId, fromMessage, recent, brief)]);
+  // "Clara soll es verschicken" means what an agent has just made, and a brief rarely has its full name.
+  const requested = fromMessage ? requestFiles({ store }, chatId, fromMessage) : [];
+  return distinct([...recent, ...requested, ...otherFiles(store, chatId, fromMessage, recent, brief)]);
 }
 
 /**

@@ -417,7 +417,7 @@ it('a task gets what the agent has made on the last request, even if its brief h
   ]);
 });
 
-it('a task gets the corrected version of a result whose path its brief names', async () => {
+it('a task gets the result whose path its brief names, and its corrected version', async () => {
   const { engine, agent, chat, attachments, store, work } = chatting();
   const order = { title: 'Anleitung', description: '', agentId: agent.id, chatId: chat.id };
   const { id: taskId } = store.createTask({ workspaceId: agent.workspaceId, ...order });
@@ -430,7 +430,7 @@ it('a task gets the corrected version of a result whose path its brief names', a
     await setTimeout(5);
   };
   await deliver('200 bar', taskId);
-  expect(note('tsk_1')).toBe('');
+  expect(note('tsk_1')).toMatch(/attachments\/Anleitung\.txt \(.*aus dem Auftrag „Anleitung“\)$/);
   store.addMessage({ chatId: chat.id, author: 'human', text: 'Es sind 250 bar' });
   await deliver('250 bar');
   expect(note('tsk_2')).toContain('erstellt auf die Worte „Es sind 250 bar“');
@@ -549,6 +549,8 @@ it('a task whose brief names a file by its full path does not get a newer one of
   const copy = (brief: string) => attachments.inTask(chat.id, null, join(work, 'tsk_1'), null, brief);
   expect(copy('Schick (/data/agt_1/tasks/tsk_1/outputs/Plan A.txt) nach Köln')).toBe('');
   expect(copy('Schick outputs/Plan A.txt ab')).toContain('attachments/Plan A.txt');
+  // A colleague can read a file in the agent's chat folder, but not attach it to a mail.
+  expect(copy('Schick /data/agt_1/chat/outputs/Plan A.txt ab')).toContain('attachments/Plan A');
 });
 
 it("a MIME type that equals an object's built-in property adds no extension to the name", async () => {

@@ -172,8 +172,10 @@ function otherFiles(
     chatsBefore({ store }, file.messageId).map((before) => ({ ...file, chatId: before })),
   );
   const delivered = made.filter((file) => file.chatId !== chatId);
-  const elsewhere = [...delivered, ...resultsAt(store, words), ...handedOver].filter(isReadable);
-  return newestOfEach(store, [...sent, ...made, ...correctionsOf(store, elsewhere)]);
+  // Apps only take files from the task's own folder, and most agents of invited people have no shell to copy one.
+  const results = resultsAt(store, words).filter(isReadable);
+  const elsewhere = [...delivered, ...results, ...handedOver.filter(isReadable)];
+  return newestOfEach(store, [...sent, ...made, ...results, ...correctionsOf(store, elsewhere)]);
 }
 
 /** The files of tasks to whose folders the words give a path. Agents get the results of others in this way. */
@@ -238,5 +240,6 @@ function isNamed(words: string, name: string): boolean {
   return before.some((part) => !FULL_PATH.test(part.slice(-PATH_MAX).split(/\s/).at(-1) ?? ''));
 }
 
-const FULL_PATH = /(?:^|[^\p{L}\p{N}._~-])\/(?:.*\/)?$/u;
+/** In an agent's chat, a newer file replaces the one of its name, so the path means the newest. */
+const FULL_PATH = /(?:^|[^\p{L}\p{N}._~-])\/(?:.*\/)?(?<!\/chat\/outputs\/)$/u;
 const PATH_MAX = 500;

@@ -509,8 +509,13 @@ test('over plain http the secret addresses can be copied, and a withdrawn link i
     await view.getByRole('button', { name: button }).click();
     await view.getByLabel('kopiert').waitFor();
     await view.keyboard.press('Escape');
-    await field.fill('');
-    await field.press('Control+V');
+    // The closed menu gives the focus back a moment later, and a paste in between is lost.
+    const paste = async () => {
+      await field.fill('');
+      await field.press('Control+V');
+      return field.inputValue();
+    };
+    await expect.poll(paste).not.toBe('');
     return field.inputValue();
   };
 

@@ -18,8 +18,7 @@ describe('open tasks', () => {
   };
 
   test('without open tasks there is no block', () => {
-    const ended = [task({ status: 'done' }), task({ status: 'cancelled' })];
-    expect(tasksSnapshot(ended, waiting, [{ task: task({ status: 'done' }), agentName: 'Tom' }])).toBe('');
+    expect(tasksSnapshot([], waiting, [{ task: task({ status: 'done' }), agentName: 'Tom' }])).toBe('');
   });
 
   test('a hostile title stays on one harmless line inside the block', () => {

@@ -56,7 +56,12 @@ export const TASK_STATUS_TEXT: Readonly<Record<TaskStatus, string>> = {
   cancelled: 'abgebrochen',
 };
 
+/** The status of a finished step. Without it, its agent corrects the result in the chat, where no step learns of it. */
+const AWAITED =
+  'fertig, aber der nächste Schritt seines Vorhabens baut auf dem Ergebnis auf. Will der Nutzer es ändern, dann nur im Auftrag selbst, denn von einer Fassung im Chat erfährt der Schritt nichts';
+
 function statusText(task: ListedTask): string {
+  if (task.status === 'done') return AWAITED;
   return goesOnByItself(task) ? 'wartet und geht von selbst weiter' : TASK_STATUS_TEXT[task.status];
 }
 
@@ -99,7 +104,7 @@ export function tasksSnapshot(
   delegated: readonly DelegatedTask[] = [],
   missions: readonly ListedMission[] = [],
 ): string {
-  const own = tasks.filter(isUnfinished).map((task) => ownLine(task, waiting));
+  const own = tasks.map((task) => ownLine(task, waiting));
   const others = delegated
     .filter(({ task }) => isUnfinished(task))
     .map((entry) => delegatedLine(entry, waiting));

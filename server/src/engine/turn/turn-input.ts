@@ -179,6 +179,8 @@ function taskBlocks(
   const hasNews = latestTasks.some(({ updated }) => updated > since);
   const ended = hasNews ? store.tasksEndedSince(agent.id, principal, since) : [];
   const visibleTasks = latestTasks.filter(({ chatId }) => store.inContext(chatId, principal));
+  const isOpen = (task: Pick<Task, 'id' | 'status'>) =>
+    isUnfinished(task) || (task.status === 'done' && missions.isAwaited(task.id));
   // Load full records only for the tasks that the prompt mentions; most tasks are old and left out.
   const loadTasks = (rows: { id: string }[]) => store.tasksById(rows.map(({ id }) => id));
   const done = loadTasks(
@@ -204,7 +206,7 @@ function taskBlocks(
   return [
     newsText(ended.map(withWords), resultOf, isWithheld, store.changedResults(agent.id, chat.id, since)),
     tasksSnapshot(
-      loadTasks(visibleTasks.filter(isUnfinished)).map(withWords),
+      loadTasks(visibleTasks.filter(isOpen)).map(withWords),
       {
         chatId: chat.id,
         waitingOn: (taskId) => (hidden.has(taskId) ? null : tasks.waitingOn(taskId)),

@@ -43,7 +43,14 @@ import { checkCosts, holdStart } from './hold.ts';
 import { assignProposedAgents, proposeTool } from './plan.ts';
 import { replan } from './replan.ts';
 import { reopenStep, taskEnded } from './review.ts';
-import { activeMissionIds, activeMissionsOf, missionsFor, openChecks, stepOfTask } from './rows.ts';
+import {
+  activeMissionIds,
+  activeMissionsOf,
+  isAwaited,
+  missionsFor,
+  openChecks,
+  stepOfTask,
+} from './rows.ts';
 import { advance, resume } from './scheduler.ts';
 import { type MissionsEngine, MissionsState, type ReplanRequest } from './state.ts';
 
@@ -96,6 +103,11 @@ export class Missions {
   /** Returns the step for which the task works or last worked. Null if the task belongs to no mission. */
   stepOfTask(taskId: string): { missionId: string; stepId: string } | null {
     return stepOfTask(this.#engine.store, taskId);
+  }
+
+  /** Whether a step that has not begun will build on the result of the task, so that corrections must get into it. */
+  isAwaited(taskId: string): boolean {
+    return isAwaited(this.#engine.store, taskId);
   }
 
   // Proposing and deciding

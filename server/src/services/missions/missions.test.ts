@@ -4,9 +4,10 @@ import { OWNER_ID } from '@norv/shared/team/people';
 import { expect, it, vi } from 'vitest';
 import { HttpError } from '#base/http-error.ts';
 import { StorageError } from '#db/outage.ts';
-import { testProject } from '#db/store/testing.ts';
+import { putMessage, testProject } from '#db/store/testing.ts';
 import { archiveAgent } from '#engine/agents/archive-agent.ts';
 import { whenIdle } from '#engine/chats/queue.ts';
+import { chatInput } from '#engine/turn/turn-input.ts';
 import { updateBudgetSettings } from '#services/budget/settings.ts';
 import type { NodeConnection } from '#services/node/hub/connection.ts';
 import { answerQuestion } from '#services/tasks/cards/decide.ts';
@@ -287,6 +288,41 @@ it('the next step waits for the new result when a person has gone on with the ta
   await whenIdle(engine);
   expect(briefs).toEqual([expect.stringContaining('Eintritt 6 €')]);
   expect(scene.mission().status).toBe('done');
+});
+
+it("a correction in the agent's chat gets into the finished step on whose result the next one builds", async () => {
+  const briefs: string[] = [];
+  const scene = await missionScene((title, { input }) => {
+    if (title === 'B') briefs.push(input.system);
+    return input.prompt.includes('Keine Nüsse!') ? 'Gemüsecurry' : 'Erdnusscurry';
+  });
+  const { engine, store, ada } = scene;
+  await scene.begin('A!', 'B < A');
+  await whenIdle(engine);
+  const task = store.task(scene.mission().steps[0]?.taskId ?? '');
+  const chat = store.chat(task?.chatId ?? '');
+  if (!task || !chat) throw new Error('unreachable');
+  const messageId = putMessage(store, chat.id, { text: 'Keine Nüsse!', created: '2999-01-01T00:00:00.000Z' });
+  const ask = {
+    text: '',
+    searchText: '',
+    runId: 'run_1',
+    sessionRef: null,
+    hash: '',
+    system: '',
+    wakeCall: null,
+  };
+  const { input } = await chatInput(engine, ada, chat, ask);
+  expect(input).toContain(`(id ${task.id}, mit continue_task weitergeben)`);
+
+  const pass = () => engine.tasks.continueFromChat(task.id, { agentId: ada.id, chatId: chat.id, messageId });
+  expect(pass()).toMatch(/^Weitergegeben/);
+  await whenIdle(engine);
+  expect(scene.steps()).toEqual(['A checkpoint', 'B pending']);
+  scene.decide('continue');
+  await whenIdle(engine);
+  expect(briefs).toEqual([expect.stringContaining('Gemüsecurry')]);
+  expect(pass()).toContain('läuft nicht mehr');
 });
 
 it('asks the person about a step whose task they have cancelled, instead of planning it again', async () => {

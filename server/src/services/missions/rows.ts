@@ -232,6 +232,15 @@ export function stepOfTask(store: Store, taskId: string): { missionId: string; s
   );
 }
 
+/** Whether a step that has not begun will build on the result of the task. */
+export function isAwaited(store: Store, taskId: string): boolean {
+  const found = stepOfTask(store, taskId);
+  const steps = (found && readActive(store, found.missionId)?.steps) ?? [];
+  return steps.some(
+    ({ status, dependsOn }) => status === 'pending' && dependsOn.includes(found?.stepId ?? ''),
+  );
+}
+
 /** Like `stepOfTask`, but returns null unless both the step and its mission are running. */
 export function runningStepOfTask(
   store: Store,

@@ -4,7 +4,8 @@
  *
  * If the task waits on cards, the words replace the cards. Otherwise they are stored as a supplement (`list.ts`) until
  * a run receives them: with a tool's result, with the refusal of its next action, or in its prompt. A blocked task, whose
- * last words may have been a question, starts again with them. A paused one gets them when the person resumes it.
+ * last words may have been a question, starts again with them, and so does a finished one on whose result a mission
+ * builds. A paused one gets them when the person resumes it.
  *
  * The words are passed on unchanged and at most once, only if they are from the task's requester, and never start a
  * second task. All functions are synchronous, so the task cannot change between the checks and the write.
@@ -15,7 +16,6 @@ import { INSTEAD_OF } from '@norv/shared/messages/replaceable-cards';
 import type { Attachment } from '@norv/shared/records/message';
 import type { Task } from '@norv/shared/records/task';
 import type { Timestamp } from '@norv/shared/records/timestamp';
-import { isUnfinished } from '@norv/shared/tasks';
 import { OWNER_ID } from '@norv/shared/team/people';
 import { now } from '#db/store/core.ts';
 import type { Engine } from '#engine/index.ts';
@@ -113,7 +113,10 @@ export function continueFromCall(
   });
 }
 
-export function takesSupplement(engine: Pick<Engine, 'store' | 'tasks'>, taskId: string): boolean {
+export function takesSupplement(
+  engine: Pick<Engine, 'missions' | 'store' | 'tasks'>,
+  taskId: string,
+): boolean {
   const task = engine.store.task(taskId);
   return task !== null && supplementState(engine, task) !== null;
 }
@@ -178,7 +181,7 @@ function addWords(engine: TasksEngine, task: AssignedTask, words: Forwarded): st
   engine.store.transaction(() => {
     storeSupplement(engine, task, words, filesNote);
     // The run is stored together with the words, so that a kill between them leaves no unread words.
-    if (state === 'blocked') engine.tasks.start(task.id, GO_ON_WITH_WORDS);
+    if (state === 'ended') engine.tasks.start(task.id, GO_ON_WITH_WORDS);
   });
   const now = task.step ? ` (gerade: ${inertLine(task.step)})` : '';
   const paused = ' (angehalten — weiter geht es dort mit „Fortsetzen“, sag das dem Nutzer)';
@@ -188,20 +191,25 @@ function addWords(engine: TasksEngine, task: AssignedTask, words: Forwarded): st
 }
 
 /**
- * Returns `live` if the running harness can receive the words, `later` if a run will start by itself, `blocked` if the
+ * Returns `live` if the running harness can receive the words, `later` if a run will start by itself, `ended` if the
  * words have to start one, and null if the task takes none.
  */
-function supplementState(engine: Pick<Engine, 'tasks'>, task: Task): 'live' | 'later' | 'blocked' | null {
+function supplementState(
+  engine: Pick<Engine, 'missions' | 'tasks'>,
+  task: Task,
+): 'live' | 'later' | 'ended' | null {
   const { status } = task;
   if (isOver(engine, task)) return null;
   if (engine.tasks.liveRun(task.id)) return 'live';
   // The status of a run that is still preparing is the one before it.
-  if (status === 'blocked') return engine.tasks.running(task.id) ? 'later' : 'blocked';
+  if (status === 'blocked' || status === 'done') return engine.tasks.running(task.id) ? 'later' : 'ended';
   return status !== 'waiting' || task.waitsFor ? 'later' : null;
 }
 
-function isOver({ tasks }: Pick<Engine, 'tasks'>, task: Task): boolean {
-  return !isUnfinished(task) || tasks.state.active.get(task.id)?.context.result === true;
+/** A finished task still takes words while a mission waits with its next step, which builds on the result. */
+function isOver({ missions, tasks }: Pick<Engine, 'missions' | 'tasks'>, { id, status }: Task): boolean {
+  const hasEnded = status === 'done' ? !missions.isAwaited(id) : status === 'cancelled';
+  return hasEnded || tasks.state.active.get(id)?.context.result === true;
 }
 
 function storeSupplement(

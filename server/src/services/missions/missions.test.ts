@@ -325,6 +325,22 @@ it("a correction in the agent's chat gets into the finished step on whose result
   expect(pass()).toContain('läuft nicht mehr');
 });
 
+it('a step reads before it acts what a person has written since in the chat with the result it builds on', async () => {
+  let end = (_result: string) => {};
+  const scene = await missionScene((title) =>
+    title === 'A' ? 'Konto 111' : new Promise((done) => (end = done)),
+  );
+  const { engine, store } = scene;
+  await scene.begin('A', 'X < A');
+  await vi.waitUntil(() => scene.steps().includes('X running') && scene.mission().steps[1]?.taskId);
+  const [taskId = '', nextId = ''] = scene.mission().steps.map((step) => step.taskId ?? '');
+  const values = { text: 'Es ist Konto 999!', created: '2999-01-01T00:00:00.000Z' };
+  putMessage(store, store.taskChat(taskId) ?? '', values);
+  expect(unreadByTask(engine, nextId)).toMatchObject([{ text: 'Es ist Konto 999!' }]);
+  end('gut');
+  await whenIdle(engine);
+});
+
 it('asks the person about a step whose task they have cancelled, instead of planning it again', async () => {
   let answer = (_text: string) => {};
   const scene = await missionScene(

@@ -131,6 +131,9 @@ function startStep(engine: MissionsEngine, mission: Mission, step: MissionStep):
       sourceMessage: null,
       // The person may have gone on talking since the plan, which needs the files that were sent before it.
       planMessage: mission.messageId,
+      resultChats: mission.steps
+        .filter(({ id }) => step.dependsOn.includes(id))
+        .flatMap(({ taskId }) => (taskId && store.taskChat(taskId)) || []),
     };
     task = tasks.create(agent, chat.id, { title: step.title, description }, null, context, delegation);
   } catch (error) {

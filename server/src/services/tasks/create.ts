@@ -147,7 +147,8 @@ function storeTask(engine: TasksEngine, request: NewTaskRequest, firstPrompt: Wa
   }
   writeMarkers(store, taskId, request.flags, delegation?.origin);
   const sourceMessage = delegation ? delegation.sourceMessage : request.fromMessage;
-  writeOrderedIn(engine, task, [delegation?.sourceChatId ?? [], chatsBefore(engine, sourceMessage)].flat());
+  const { sourceChatId = [], resultChats = [] } = delegation ?? {};
+  writeOrderedIn(engine, task, [sourceChatId, resultChats, chatsBefore(engine, sourceMessage)].flat());
   queuePrompt(store, taskId, firstPrompt);
   const card = store.addMessage({
     chatId,

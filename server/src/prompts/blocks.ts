@@ -56,7 +56,10 @@ export const TASK_STATUS_TEXT: Readonly<Record<TaskStatus, string>> = {
   cancelled: 'abgebrochen',
 };
 
-/** The status of a finished step. Without it, its agent corrects the result in the chat, where no step learns of it. */
+/**
+ * The status of a finished task on whose result the next step of a mission builds. Without this hint, the agent would
+ * correct the result in the chat, where no step learns of it.
+ */
 const AWAITED =
   'fertig, aber der nächste Schritt seines Vorhabens baut auf dem Ergebnis auf. Will der Nutzer es ändern, dann nur im Auftrag selbst, denn von einer Fassung im Chat erfährt der Schritt nichts';
 

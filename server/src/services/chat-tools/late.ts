@@ -35,7 +35,10 @@ const CHANGE_KEY = `${NOTE_KEYS}change:`;
  */
 const OUTCOME_KEY = `${NOTE_KEYS}outcome:`;
 
-/** The turn that asked ended at this card, and nobody but the agent remembers what else the person had ordered. */
+/**
+ * Reminds the agent of the rest of the request. The turn that asked for the approval ended at its card, and only the
+ * agent knows what else the person had ordered.
+ */
 const THEN_THE_REST = 'Mach danach mit dem weiter, was von der Bitte des Nutzers noch offen ist.';
 
 export function decided(

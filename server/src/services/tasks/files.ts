@@ -215,7 +215,7 @@ export function urlFile(
   if (external) return isPathLike ? { error: 'Aus einem Lauf von außen gehen keine Dateien an Apps.' } : null;
   const path = resolve(runDir, value);
   const mime = mimeFromName(path);
-  // Other plain names may be web addresses without a scheme, or ids.
+  // A plain name that is not one of a photo or the like may be a web address without a scheme, or an id.
   const refusal =
     isPathLike || isMedium(mime)
       ? {

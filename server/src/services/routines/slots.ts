@@ -15,8 +15,8 @@ import { reasonText, wakeObstacle } from './reasons.ts';
 import type { RoutinesEngine, RunOutcome } from './types.ts';
 
 /**
- * The longest pause between two attempts. A slot waits for two hours at most, so after a longer pause it could be skipped
- * although its agent can run again.
+ * The longest pause between two attempts. A slot waits for two hours at most, so after a longer pause it could be
+ * skipped although its agent can run again.
  */
 const MAX_PAUSE_MS = 15 * 60_000;
 /** How many closed slots are searched for the last relevant outcome before a failure. */

@@ -398,7 +398,7 @@ test('on a phone, an agent that waits in a project leads to its card, from the l
   await question.waitFor();
 
   await page.goto(`${norvd.url}/#/chats/${chat.id}`);
-  const pill = page.getByRole('button', { name: 'angebote' });
+  const pill = page.getByTitle('Preise — im Projekt öffnen');
   await pill.waitFor();
   // The name of the project leaves room for the agent's.
   const name = await page.getByRole('heading', { name: 'Silke' }).first().boundingBox();

@@ -308,7 +308,7 @@ function withdraw(
 }
 
 function closeOutdated(engine: SettingCardsEngine, id: string, card: SettingCard): void {
-  // When a member takes back what they have proposed for everybody, the owner must no longer find the words on the card.
+  // When a member takes back what they have proposed for everybody, the owner must no longer find it on the card.
   const words = card.proposedBy && { title: card.rationale ?? '', fact: '…' };
   changeCard(engine, id, { ...card, ...words, status: 'outdated', hint: 'Gilt nicht mehr.' });
 }

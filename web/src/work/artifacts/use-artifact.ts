@@ -51,7 +51,7 @@ export function useArtifact(artifactId: string | null): LoadedArtifact {
     request,
     stored && `${stored.version}/${stored.live ?? false}`,
   );
-  // Whoever leaves a round gets no more events about its pages, whose old data would go on looking live.
+  // A round's open page gets no more events once its person has left the round, and would go on looking live.
   const isOutside = useAppStore(
     ({ app }) => !!data && !app?.chats.some(({ id }) => id === data.artifact.chatId),
   );

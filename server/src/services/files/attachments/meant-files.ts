@@ -5,7 +5,7 @@ import type { Store } from '#db/store/index.ts';
 import type { Engine } from '#engine/index.ts';
 import { chatsBefore, isHandOffCopy } from '#services/approval/handed-over.ts';
 import { ATTACHMENTS_PER_MESSAGE, SEARCHED_MAX } from './limits.ts';
-import { madeIn, orderOf } from './origins.ts';
+import { filesIn, madeIn, orderOf } from './origins.ts';
 
 /*
  * Finds the files that somebody means with their words. People rarely name them: they send a file and write "Gib das
@@ -193,11 +193,7 @@ function resultsAt(store: Store, words: string): Attachment[] {
 function correctionsOf(store: Store, files: readonly Attachment[]): Attachment[] {
   return [...new Set(files.map(({ chatId }) => chatId))].flatMap((chatId) => {
     const originals = files.filter((file) => file.chatId === chatId);
-    const there = [
-      ...store.filesSentBefore(chatId, null, SEARCHED_MAX),
-      ...store.filesMadeFor(chatId, SEARCHED_MAX),
-    ];
-    return there.filter((file) => {
+    return filesIn(store, chatId).filter((file) => {
       const original = versionBefore(originals, file.name, file.created);
       return original && original.id !== file.id && !madeIn(store, file);
     });
@@ -240,6 +236,9 @@ function isNamed(words: string, name: string): boolean {
   return before.some((part) => !FULL_PATH.test(part.slice(-PATH_MAX).split(/\s/).at(-1) ?? ''));
 }
 
-/** In an agent's chat, a newer file replaces the one of its name, so the path means the newest. */
+/**
+ * Matches the folders of a full path. Those of an agent's chat don't count: a newer file replaces the one of its name
+ * there, so the path means the newest.
+ */
 const FULL_PATH = /(?:^|[^\p{L}\p{N}._~-])\/(?:.*\/)?(?<!\/chat\/outputs\/)$/u;
 const PATH_MAX = 500;

@@ -25,6 +25,11 @@ export function originOf(store: Store, file: Attachment): string {
   return words && `${isSent ? 'geschickt mit den Worten' : 'erstellt auf die Worte'} „${words}“`;
 }
 
+/** The newest files that people have sent in a chat, and that agents have made there or in tasks given from it. */
+export function filesIn(store: Store, chatId: string): Attachment[] {
+  return [...store.filesSentBefore(chatId, null, SEARCHED_MAX), ...store.filesMadeFor(chatId, SEARCHED_MAX)];
+}
+
 /** The id of what a file was made for: a task, or else the person's words. Each file that people send has its own. */
 export function orderOf(store: Store, file: Attachment): string | undefined {
   const order = madeIn(store, file) ?? wordsFor(store, file);
@@ -48,10 +53,7 @@ function originalOf(
   { name, size, created }: Attachment,
   copyId: string,
 ): Attachment | undefined {
-  const files = chatsBefore({ store }, copyId).flatMap((chatId) => [
-    ...store.filesSentBefore(chatId, null, SEARCHED_MAX),
-    ...store.filesMadeFor(chatId, SEARCHED_MAX),
-  ]);
+  const files = chatsBefore({ store }, copyId).flatMap((chatId) => filesIn(store, chatId));
   const alike = files.filter(
     (file) =>
       file.name === name &&

@@ -163,7 +163,7 @@ export function bridgeScript({ readAmount }: Pick<ReturnType<typeof amountReader
     } finally {
       saves.splice(saves.indexOf(save), 1);
       if (!lastSave(name) && delayed.delete(name)) notify(name);
-      // Only later data can settle this: a form that has emptied itself no longer shows what is missing.
+      // A lost entry is named until later data arrive: a form that has emptied itself no longer shows it.
       if (isLost) {
         unsaved.set(name, { value: save.value, isStillTyped });
         showProblems();

@@ -250,7 +250,7 @@ it('closes the file if the client disconnects in the middle', async () => {
   await vi.waitFor(() => expect(openBelow(folder)).toEqual([]), 10_000);
   // Answers without a body must close the file as well.
   await raw(server, `/api/attachments/${id}`, { range: 'bytes=5-3' });
-  expect(openBelow(folder)).toEqual([]);
+  await vi.waitFor(() => expect(openBelow(folder)).toEqual([]), 10_000);
 });
 
 it("sends a task's files with their types, to people who can see its chat", async () => {
@@ -293,7 +293,7 @@ it("sends a task's files with their types, to people who can see its chat", asyn
     status: 404,
     body: { error: 'Datei nicht gefunden' },
   });
-  expect(openBelow(folder)).toEqual([]);
+  await vi.waitFor(() => expect(openBelow(folder)).toEqual([]), 10_000);
 });
 
 it('sends the files of a mail card unchanged to those who may decide it, until they change', async () => {

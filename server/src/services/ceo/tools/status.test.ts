@@ -41,15 +41,18 @@ it('lists agents, tasks and what waits, and hides what incognito agents do', asy
   engine.departments.update(id, { leadId: ada.id });
   task(ada.id, 'Preise „neu“', 'blocked');
   task(ada.id, 'Messe', 'done');
+  task(ada.id, 'Steuer', 'paused');
   task(bo.id, 'Scheidung', 'waiting');
   task(bo.id, 'Anwalt', 'running');
   store.setAgentIncognito(bo.id, true);
   const status = await call('norv_status');
   expect(status).toContain('- CEO (du): ');
   expect(status).toContain(
-    '- Ada: Rechnet · Stufe L1 · Modell sonnet · Büro (Leitung) · sleeping · 1 offene Aufträge',
+    '- Ada: Rechnet · Stufe L1 · Modell sonnet · Büro (Leitung) · sleeping · 2 offene Aufträge',
   );
   expect(status).toContain('- „Preise ‚neu‘“ (Ada) — hängt seit 0 Tagen: Fehlt ‹b›Beleg‹/b›');
+  // People ask how far it is after they have paused something and forgotten it.
+  expect(status).toContain('- „Steuer“ (Ada) — angehalten seit 0 Tagen');
   expect(status).toContain('- Auftrag von Bo (inkognito — Inhalt nicht einsehbar) — wartet seit 0 Tagen\n');
   expect(status).toContain('- Auftrag von Bo (inkognito — Inhalt nicht einsehbar) — läuft seit heute');
   expect(status).toMatch(

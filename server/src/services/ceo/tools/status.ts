@@ -5,7 +5,7 @@ import { HARNESSES } from '@norv/shared/harness';
 import type { Agent } from '@norv/shared/records/agent';
 import type { Chat } from '@norv/shared/records/chat';
 import type { Department } from '@norv/shared/records/project';
-import type { Task } from '@norv/shared/records/task';
+import type { Task, TaskStatus } from '@norv/shared/records/task';
 import { departmentLead, departmentPath } from '@norv/shared/team/departments';
 import { isCeo, isOwner } from '@norv/shared/team/people';
 import { truncate } from '@norv/shared/text';
@@ -37,6 +37,13 @@ const REMINDER_MAX = 200;
 
 /** The share of the cost limit, in percent, from which it counts as nearly reached. */
 const NEARLY_REACHED = 80;
+
+/** How the overview calls open tasks on which nobody works at the moment. */
+const HANGING: Partial<Record<TaskStatus, string>> = {
+  waiting: 'wartet',
+  paused: 'angehalten',
+  blocked: 'hängt',
+};
 
 const ONLY_OWN_WORK =
   'Aufträge, Vorhaben und Ruhezeiten hier sind nur die des Nutzers. Was die Agenten für andere Menschen im Team tun, siehst du nicht: Ein Agent, der für ihn lange ruhig war, kann für sie täglich arbeiten.';
@@ -209,12 +216,11 @@ class StatusView {
   }
 
   #hangingTasks(): string {
-    const tasks = this.#tasks.filter(({ status }) => status === 'waiting' || status === 'blocked');
+    const tasks = this.#tasks.filter(({ status }) => status in HANGING);
     if (tasks.length === 0) return 'Keine hängenden Aufträge.';
     const rows = tasks.map((task) => {
       const hint = task.hint && !this.#names.isHidden(task) ? `: ${inertLine(task.hint)}` : '';
-      const state = task.status === 'blocked' ? 'hängt' : 'wartet';
-      return `- ${this.#taskName(task)} — ${state} seit ${this.#daysSince(task.updated)} Tagen${hint}`;
+      return `- ${this.#taskName(task)} — ${HANGING[task.status]} seit ${this.#daysSince(task.updated)} Tagen${hint}`;
     });
     return lines('Hängende oder wartende Aufträge:', ...rows);
   }

@@ -401,7 +401,7 @@ describe('continue_task', () => {
       [{ ...answering, group: { wake: true } as GroupRun }, 'Im Weckruf oder Anruf gibt es keine Nachricht'],
       [{ ...answering, original: () => '<wake_up>' }, 'Im Weckruf oder Anruf gibt es keine Nachricht'],
       [{ ...answering, chain: [ben.agent.id] }, 'Diese Bitte kam als Übergabe'],
-      [{ fromMessage: () => copy }, 'Diese Bitte kam als Übergabe'],
+      [{ fromMessage: () => copy }, 'Leg auch keinen neuen dafür an, sondern bitte den Nutzer'],
       [{ ...inCall, callUtterance: () => null }, 'lässt sich keiner Äußerung des Nutzers zuordnen'],
       [
         { ...inCall, callUtterance: () => ({ ...utterance, question: ' ' }) },

@@ -299,6 +299,20 @@ test('a thumbnail gets neither the keyboard nor a dialog', async () => {
   expect(dialogs).toEqual([]);
 });
 
+test('the thumbnail of a live page follows its data', async () => {
+  const { daemon, chat, save, artifacts } = await startScene();
+  const view = await openPage(`${daemon.url}/#/chats/${chat.id}`);
+  const content = page(`<p></p><script>
+    norv.subscribe('stock', (stock) => { document.querySelector('p').textContent = 'Bestand: ' + stock; });
+  </script>`);
+  await save({ title: 'Lager', content, live: true, schema: { datasets: { stock: { writable: 'user' } } } });
+  const thumbnail = view.frameLocator('[data-card] iframe');
+  await thumbnail.getByText('Bestand: null').waitFor();
+  const [{ id } = { id: '' }] = await artifacts();
+  await daemon.api('PUT', `/api/artifacts/${id}/data/stock`, { value: 12 });
+  await thumbnail.getByText('Bestand: 12').waitFor();
+});
+
 test('thumbnails that keep taking the focus are removed, also when they take it from each other', async () => {
   const { daemon, chat, save } = await startScene();
   const view = await openPage(`${daemon.url}/#/chats/${chat.id}`);

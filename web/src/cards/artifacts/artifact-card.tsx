@@ -22,6 +22,7 @@ export function ArtifactCard({ message, card }: MessageCardProps<'artifact'>) {
   );
   const deleted = useAppStore(({ deletedArtifacts }) => card.deleted || artifactId in deletedArtifacts);
   const pinned = useAppStore(({ liveArtifacts }) => liveArtifacts?.[artifactId]?.pinned ?? false);
+  const dataUpdated = useAppStore(({ liveArtifacts }) => liveArtifacts?.[artifactId]?.updated);
   const slot = useLiveThumbnailSlot();
   const title = record?.title ?? card.title;
   const url = api.artifactUrl(artifactId, { version });
@@ -104,7 +105,7 @@ export function ArtifactCard({ message, card }: MessageCardProps<'artifact'>) {
           <>
             {slot.show ? (
               <div inert className="size-full">
-                <ArtifactFrame compact kind={kind} url={url} title={title} />
+                <ArtifactFrame compact kind={kind} url={url} title={title} dataUpdated={dataUpdated} />
               </div>
             ) : (
               <div className="grid size-full place-items-center bg-quiet text-text-3 [&>.lucide]:size-7">

@@ -2,6 +2,7 @@ import type { ArtifactKind } from '@norv/shared/records/artifact';
 import { ARTIFACT_SANDBOX } from '@norv/shared/sandbox';
 import { useCallback, useEffect, useState } from 'react';
 import { flushSync } from 'react-dom';
+import { useDebounced } from '../../client/use-debounced.ts';
 import { ArtifactKindIcon } from '../../widgets/records/artifacts.tsx';
 import { MarkdownFilePreview } from '../../work/artifacts/markdown-file-preview.tsx';
 import { guardFocus } from './guard-focus.ts';
@@ -12,6 +13,8 @@ export interface ArtifactFrameProps {
   title: string;
   /** Shows a thumbnail, which ignores clicks and keyboard. */
   compact?: boolean;
+  /** Time of the newest data of a live page. Its thumbnail loads them after a pause in the changes. */
+  dataUpdated?: string | null;
 }
 
 /**
@@ -21,7 +24,7 @@ export interface ArtifactFrameProps {
 const THUMBNAIL_SANDBOX = 'allow-scripts allow-forms';
 
 /** Shows the page or document at a URL. Live artifacts get their data only in `LiveArtifactViewer`. */
-export function ArtifactFrame({ kind, url, title, compact = false }: ArtifactFrameProps) {
+export function ArtifactFrame({ kind, url, title, compact = false, dataUpdated = null }: ArtifactFrameProps) {
   if (kind === 'markdown') return <MarkdownFilePreview url={url} compact={compact} />;
   if (!compact) {
     return (
@@ -35,7 +38,7 @@ export function ArtifactFrame({ kind, url, title, compact = false }: ArtifactFra
       />
     );
   }
-  return <Thumbnail key={url} url={url} title={title} />;
+  return <Thumbnail key={url} url={url} title={title} dataUpdated={dataUpdated} />;
 }
 
 /**
@@ -45,15 +48,18 @@ export function ArtifactFrame({ kind, url, title, compact = false }: ArtifactFra
 const REVEAL_AFTER_LOAD_MS = 300;
 /** After this time the page becomes visible even if it is still loading. */
 const REVEAL_AT_LATEST_MS = 3000;
+const DATA_PAUSE_MS = 2000;
 
-function Thumbnail({ url, title }: { url: string; title: string }) {
-  const [isLoaded, setIsLoaded] = useState(false);
-  const [isShown, setIsShown] = useState(false);
+interface ThumbnailProps {
+  url: string;
+  title: string;
+  dataUpdated: string | null;
+}
+
+function Thumbnail({ url, title, dataUpdated }: ThumbnailProps) {
   const [takesFocus, setTakesFocus] = useState(false);
-  useEffect(() => {
-    const timer = setTimeout(() => setIsShown(true), isLoaded ? REVEAL_AFTER_LOAD_MS : REVEAL_AT_LATEST_MS);
-    return () => clearTimeout(timer);
-  }, [isLoaded]);
+  // The page has the data of the moment at which it was loaded.
+  const loadedData = useDebounced(dataUpdated, DATA_PAUSE_MS);
   const guard = useCallback(
     // Synchronous, because the page receives the person's typing until the frame is removed.
     (frame: HTMLIFrameElement) => guardFocus(frame, () => flushSync(() => setTakesFocus(true))),
@@ -66,6 +72,22 @@ function Thumbnail({ url, title }: { url: string; title: string }) {
       </span>
     );
   }
+  return <ThumbnailPage key={loadedData} guard={guard} url={url} title={title} />;
+}
+
+interface ThumbnailPageProps {
+  url: string;
+  title: string;
+  guard: (frame: HTMLIFrameElement) => () => void;
+}
+
+function ThumbnailPage({ url, title, guard }: ThumbnailPageProps) {
+  const [isLoaded, setIsLoaded] = useState(false);
+  const [isShown, setIsShown] = useState(false);
+  useEffect(() => {
+    const timer = setTimeout(() => setIsShown(true), isLoaded ? REVEAL_AFTER_LOAD_MS : REVEAL_AT_LATEST_MS);
+    return () => clearTimeout(timer);
+  }, [isLoaded]);
   return (
     <span
       className="block size-full overflow-hidden bg-[white]"

@@ -46,7 +46,13 @@ export const ArtifactGalleryCard = memo(function ArtifactGalleryCard({
       <div ref={slot.ref} className="relative h-40 overflow-hidden border-b border-line bg-quiet">
         {slot.show ? (
           <div inert className="size-full">
-            <ArtifactFrame compact kind={kind} url={api.artifactUrl(id, { version })} title={title} />
+            <ArtifactFrame
+              compact
+              kind={kind}
+              url={api.artifactUrl(id, { version })}
+              title={title}
+              dataUpdated={summary?.updated}
+            />
           </div>
         ) : (
           <div className="grid size-full place-items-center text-text-3 [&>.lucide]:size-7">

@@ -341,6 +341,29 @@ it('a step reads before it acts what a person has written since in the chat with
   await whenIdle(engine);
 });
 
+it('a step that a person has stopped begins again with what they have had corrected meanwhile', async () => {
+  const briefs: string[] = [];
+  const scene = await missionScene((title, { input }) => {
+    if (title === 'A') return input.prompt.includes('7. Mai') ? 'Lauf am 7. Mai' : 'Lauf';
+    return briefs.push(input.system) > 1 ? 'gedruckt' : new Promise(() => {});
+  });
+  const { engine, store, ada } = scene;
+  await scene.begin('A', 'X < A');
+  await vi.waitUntil(() => briefs.length > 0);
+  const [taskId = '', stopped = ''] = scene.mission().steps.map((step) => step.taskId ?? '');
+  engine.tasks.cancel(stopped);
+  await vi.waitUntil(() => scene.steps().includes('X failed'));
+  const chatId = store.taskChat(taskId) ?? '';
+  const messageId = putMessage(store, chatId, { text: 'Mit „7. Mai“!', created: '2999-01-01T00:00:00.000Z' });
+  expect(engine.tasks.continueFromChat(taskId, { agentId: ada.id, chatId, messageId })).toMatch(/^Weiter/);
+  await engine.missions.idle();
+  await vi.waitUntil(() => store.resultCard(taskId)?.content === 'Lauf am 7. Mai');
+  await engine.missions.idle();
+  scene.decide('retry');
+  await vi.waitUntil(() => scene.mission().status === 'done');
+  expect(briefs[1]).toContain('Lauf am 7. Mai');
+});
+
 it('asks the person about a step whose task they have cancelled, instead of planning it again', async () => {
   let answer = (_text: string) => {};
   const scene = await missionScene(

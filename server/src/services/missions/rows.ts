@@ -232,12 +232,13 @@ export function stepOfTask(store: Store, taskId: string): { missionId: string; s
   );
 }
 
-/** Whether a step that has not begun will build on the result of the task. */
+/** Whether a step that has not begun, or begins again after a failure, will build on the result of the task. */
 export function isAwaited(store: Store, taskId: string): boolean {
   const found = stepOfTask(store, taskId);
   const steps = (found && readActive(store, found.missionId)?.steps) ?? [];
   return steps.some(
-    ({ status, dependsOn }) => status === 'pending' && dependsOn.includes(found?.stepId ?? ''),
+    ({ status, dependsOn }) =>
+      (status === 'pending' || status === 'failed') && dependsOn.includes(found?.stepId ?? ''),
   );
 }
 

@@ -36,10 +36,7 @@ export function briefFor(engine: BriefEngine, mission: Mission, step: MissionSte
   const { goal, criteria, assumptions, steps } = mission;
   const live = steps.filter(({ status }) => status !== 'dropped');
   const place = live.findIndex(({ id }) => id === step.id) + 1;
-  const results = step.dependsOn.flatMap((id) => {
-    const before = steps.find((candidate) => candidate.id === id);
-    return before ? (resultOf(engine, mission, before) ?? []) : [];
-  });
+  const results = resultsBefore(engine, mission, step);
   const attempts = steps.flatMap((before) => {
     const isReplaced = before.status === 'dropped' || before.id === step.id;
     const taskIds = isReplaced ? tasksOfStep(engine.store, before.id, CEO_ID) : [];
@@ -56,6 +53,21 @@ export function briefFor(engine: BriefEngine, mission: Mission, step: MissionSte
     attempts.length > 0 && sections(ATTEMPTS, ...attempts.map((attempt) => resultText(attempt, max))),
     RESULT_REQUEST,
   );
+}
+
+/**
+ * A note for a step's task that goes on after a failure. Its order has the results that it builds on as they were at its
+ * start, and people have them corrected before they try again. Empty without results.
+ */
+export function newestResults(engine: BriefEngine, mission: Mission, step: MissionStep): string {
+  const results = resultsBefore(engine, mission, step);
+  const max = longestPart(results);
+  return results.length === 0
+    ? ''
+    : sections(
+        'So sind die Ergebnisse der Schritte davor jetzt. Weichen sie von denen in deinem Auftrag ab, gelten diese:',
+        ...results.map((result) => resultText(result, max)),
+      );
 }
 
 /** The excerpt that the step's task gets from the conversation in which the mission was given. */
@@ -81,6 +93,13 @@ function longestPart(results: readonly EarlierWork[]): number {
 /** Quotes a finished step's result, marked as data because it may contain text from strangers. */
 function resultText({ heading, content, files }: EarlierWork, max: number): string {
   return lines(heading, resultBlock(content, max), files.length > 0 && `Dateien: ${files.join(', ')}`);
+}
+
+function resultsBefore(engine: BriefEngine, mission: Mission, { dependsOn }: MissionStep): EarlierWork[] {
+  return dependsOn.flatMap((id) => {
+    const before = mission.steps.find((candidate) => candidate.id === id);
+    return before ? (resultOf(engine, mission, before) ?? []) : [];
+  });
 }
 
 function resultOf(engine: BriefEngine, mission: Mission, step: MissionStep): EarlierWork | null {

@@ -14,6 +14,7 @@ import { changeCard } from '#services/announce.ts';
 import { norvLimitText } from '#services/budget/texts.ts';
 import { namedAgent, sameNameRefusal } from '#services/named-agent.ts';
 import { byPerson } from '#services/people/profile.ts';
+import { newestResults } from './brief.ts';
 import { cancelLater, cancelOldTasks } from './cancelled-tasks.ts';
 import { outdate, postSystemLine, refreshMissionCard, stepCount } from './cards.ts';
 import { isUsedUp, releaseHold } from './hold.ts';
@@ -206,7 +207,7 @@ const ANSWERS: Record<CheckCard['kind'], (answer: Answer) => void> = {
     if (decision === 'retry' && step) {
       continueMission(answer, 'Nochmal versuchen', () => {
         resetFailures();
-        if (step.status === 'failed') tryAgain(engine, step);
+        if (step.status === 'failed') tryAgain(engine, mission, step);
       });
       return;
     }
@@ -216,16 +217,24 @@ const ANSWERS: Record<CheckCard['kind'], (answer: Answer) => void> = {
   },
 };
 
-/** Goes on with the step's task, which knows what is done. Only after a finished or cancelled one, a new one begins. */
-function tryAgain({ store, tasks }: MissionsEngine, { id, taskId }: MissionStep): void {
-  const task = taskId ? store.taskHead(taskId) : null;
-  if (!task || !isUnfinished(task)) {
-    setStep(store, id, { status: 'pending' });
+/**
+ * Goes on with the step's task, which knows what is done. A new one begins only after a finished or cancelled one, and
+ * once the results on which the step builds are there, if a person is just having one of them corrected.
+ */
+function tryAgain(engine: MissionsEngine, mission: Mission, step: MissionStep): void {
+  const { store, tasks } = engine;
+  const task = step.taskId ? store.taskHead(step.taskId) : null;
+  const stands = task?.status === 'blocked' || task?.status === 'paused';
+  const waits = mission.steps.some(({ id, status }) => step.dependsOn.includes(id) && status !== 'done');
+  if (!task || !isUnfinished(task) || (stands && waits)) {
+    if (task) cancelLater(store, [task.id]);
+    setStep(store, step.id, { status: 'pending' });
     return;
   }
-  setStep(store, id, { status: 'running', hint: null, reviews_failed: 0 });
-  if (task.status !== 'blocked' && task.status !== 'paused') return;
+  setStep(store, step.id, { status: 'running', hint: null, reviews_failed: 0 });
+  if (!stands) return;
   tasks.setStatus(task.id, 'new', { hint: null });
+  tasks.noteForNextRun(task.id, newestResults(engine, mission, step));
   tasks.resume(task.id);
 }
 

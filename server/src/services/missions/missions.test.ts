@@ -182,16 +182,44 @@ it('a wish is still known when the person has answered a question about it', asy
 
 it('a second try goes on with the task of a step that got stuck', async () => {
   const prompts: string[] = [];
-  const scene = await missionScene((_title, { input }) => (prompts.push(input.prompt) > 1 ? 'gut' : null));
+  const scene = await missionScene((title, { input }) => {
+    if (title === 'A') return input.prompt.includes('Nimm 2 €') ? 'Eintritt 2 €' : 'Eintritt 3 €';
+    return prompts.push(input.prompt) > 1 ? 'gut' : null;
+  });
   scene.runtime.structured = ({ jsonSchema }) =>
     asksForReplan(jsonSchema) ? { action: 'ask', question: 'Wie?', steps: [] } : undefined;
-  await scene.begin('A');
+  await scene.begin('A', 'X < A');
+  await whenIdle(scene.engine);
+  // The person has the earlier result corrected first.
+  addTaskMessage(scene.engine, scene.mission().steps[0]?.taskId ?? '', 'Nimm 2 €', OWNER_ID);
   await whenIdle(scene.engine);
   scene.decide('retry');
   await whenIdle(scene.engine);
   expect(prompts[1]).toContain('mach da weiter, wo du aufgehört hast');
-  expect(scene.store.tasks(null).map(({ status }) => status)).toEqual(['done']);
+  expect(prompts[1]).toContain('Eintritt 2 €');
+  expect(scene.store.tasks(null).map(({ status }) => status)).toEqual(['done', 'done']);
   expect(scene.mission().status).toBe('done');
+});
+
+it('a second try waits for an earlier result that is just being corrected', async () => {
+  const corrections: ((result: string) => void)[] = [];
+  const briefs: string[] = [];
+  const scene = await missionScene((title, { input }) => {
+    if (title === 'X') return briefs.push(input.system) > 1 ? 'gut' : null;
+    return input.prompt.includes('2 €') ? new Promise((end) => corrections.push(end)) : 'Eintritt 3 €';
+  });
+  scene.runtime.structured = ({ jsonSchema }) =>
+    asksForReplan(jsonSchema) ? { action: 'ask', question: 'Wie?', steps: [] } : undefined;
+  await scene.begin('A', 'X < A');
+  await whenIdle(scene.engine);
+  addTaskMessage(scene.engine, scene.mission().steps[0]?.taskId ?? '', 'Nimm 2 €', OWNER_ID);
+  await vi.waitUntil(() => scene.steps().includes('A running'));
+  scene.decide('retry');
+  expect(scene.steps()).toEqual(['A running', 'X pending']);
+  await vi.waitUntil(() => corrections.length > 0);
+  corrections[0]?.('Eintritt 2 €');
+  await vi.waitUntil(() => scene.mission().status === 'done');
+  expect(briefs).toEqual([expect.anything(), expect.stringContaining('Eintritt 2 €')]);
 });
 
 it('continues with a failed step when a person resumes its task and it finishes', async () => {

@@ -17,8 +17,10 @@ import type { CallSession } from './index.ts';
 import { approvalByVoice } from './rules.ts';
 import { announce } from './speech.ts';
 import { spokenText } from './turn.ts';
+import { flashDone } from './wake-ups.ts';
 
 const IN_APP = 'Das bestätigst du bitte in der App auf der Karte — dort steht, was es heißt.';
+const AFTER_CALL = 'Alles klar, mach ich nach dem Anruf.';
 const NEEDS_CLICK = 'Das hat Wirkung nach außen. Bestätige es bitte auf der Karte.';
 
 export interface OpenApproval {
@@ -110,8 +112,19 @@ export function decideCard(
   }
   call.audit(person, approve ? 'call.approval' : 'call.rejection', messageId, { via });
   call.updateAsked();
-  const done = isLater ? 'Alles klar, mach ich nach dem Anruf.' : 'Alles klar, mach ich.';
+  const done = isLater ? AFTER_CALL : 'Alles klar, mach ich.';
   reply(call, approve ? done : 'Okay, lass ich.', via);
+}
+
+/** Reports a decision that was made on the card itself, in the call or elsewhere. */
+export function decidedOnCard(call: CallSession, { id, card }: Message): void {
+  if (!call.openApprovals.delete(id)) return;
+  call.updateAsked();
+  const isApproved = card?.type === 'approval' && card.status === 'approved';
+  if (isApproved && startsAfterCall(call, id)) {
+    call.notices.set(AFTER_CALL, null);
+    if (!call.isTurnRunning()) call.showIdleState();
+  } else flashDone(call);
 }
 
 /**

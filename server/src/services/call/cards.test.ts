@@ -1,5 +1,6 @@
 import { setTimeout as sleep } from 'node:timers/promises';
 import type { Effect } from '@norv/shared/records/approval';
+import { OWNER_ID } from '@norv/shared/team/people';
 import { expect, it, onTestFinished, vi } from 'vitest';
 import { deferred } from '#base/async/deferred.ts';
 import type { CallWakeResult } from '#engine/types.ts';
@@ -128,6 +129,20 @@ it('answers while a mail of the chat waits for its approval, and sends the mail 
   await sleep(200);
   phone.send({ type: 'approval', messageId: cards[0] ?? '', approve: true });
   await announced('Alles klar, mach ich nach dem Anruf.');
+});
+
+it('says that an action approved on its card follows after the call, and tells the agent', async () => {
+  const { phone, cards, engine, announced, runtime } = await talking({
+    open: [['Miete überweisen', 'money']],
+  });
+  const by = { kind: 'human', userId: OWNER_ID } as const;
+  engine.tasks.decideApproval(cards[0] ?? '', { decision: 'approve' }, by);
+  await announced('Alles klar, mach ich nach dem Anruf.');
+  await phone.next('turn-end', ({ turn }) => turn === 1);
+  phone.say('Ist die Miete raus?');
+  await phone.next('turn-end', ({ turn }) => turn === 2);
+  expect(runtime.runs.at(-1)?.prompt).toContain('führst es gleich nach dem Anruf aus: Miete überweisen.');
+  expect(phone.all('state').map(({ state }) => state)).not.toContain('done');
 });
 
 it.each([

@@ -57,6 +57,7 @@ import {
   askNextCard,
   cardAskedAbout,
   decideCard,
+  decidedOnCard,
   type OpenApproval,
   refusedCard,
   reportApproval,
@@ -83,7 +84,7 @@ import {
   stopWordsTimer,
   textTyped,
 } from './utterances.ts';
-import { flashDone, queueWakeUp, startNextWakeUp, taskUpdated } from './wake-ups.ts';
+import { queueWakeUp, startNextWakeUp, taskUpdated } from './wake-ups.ts';
 
 export type CallServices = Pick<
   Engine,
@@ -602,10 +603,7 @@ export class CallSession implements RunningCall {
       reportApproval(this, message, true);
       this.updateAsked();
       askNextCard(this);
-    } else if (this.openApprovals.delete(message.id)) {
-      this.updateAsked();
-      flashDone(this);
-    }
+    } else decidedOnCard(this, message);
   }
 
   /** Ends the call, and says that later words did not arrive. After half a sentence, the agent itself asks. */

@@ -37,6 +37,14 @@ ${typed ? 'Deine Antwort wird gelesen, nicht vorgelesen.' : 'Deine Antwort wird 
 </quick_call>`;
 }
 
+/** Names the approved actions that wait for the end of the call, so that nobody orders them a second time. */
+export function afterCallNote(titles: readonly string[]): string {
+  if (titles.length === 0) return '';
+  return `<approved>
+Der Nutzer hat das schon freigegeben, und du führst es gleich nach dem Anruf aus: ${titles.join('; ')}. Fragt er danach, sag ihm das. Einen Auftrag legst du dafür nicht an.
+</approved>`;
+}
+
 /** Shortens the heard part of an answer to whole words. `heard` is the client's estimate. */
 export function atWordBoundary(said: string, heard: string): string {
   const text = heard.trim();

@@ -4,13 +4,21 @@ import { now } from '#db/store/core.ts';
 import type { CallTurn } from '#engine/types.ts';
 import { isAborted, type RunEnd } from '#runtime/adapter.ts';
 import { readableError, shownRunError } from '#services/budget/texts.ts';
+import { approvedTitles } from '#services/chat-tools/late.ts';
 import { keepQuestion, noteUnheard } from './barge-in.ts';
 import { textOut } from './gate.ts';
 import type { CallSession } from './index.ts';
 import { interjection } from './rules.ts';
 import { SilenceFilter } from './silence.ts';
 import { closeTurn, markHeard, openSpeech, say, sendLatency } from './speech.ts';
-import { CALL_RULES, CALL_WAKE_UP, joinWords, quickCallRules, withoutMcpPrefix } from './texts.ts';
+import {
+  afterCallNote,
+  CALL_RULES,
+  CALL_WAKE_UP,
+  joinWords,
+  quickCallRules,
+  withoutMcpPrefix,
+} from './texts.ts';
 import { toolText } from './tool-text.ts';
 import { newTurn, settleWakeUp, spokenText, type Turn, type WakeCall } from './turn.ts';
 
@@ -102,7 +110,10 @@ export function startTurn(call: CallSession, start: TurnStart): void {
   };
   turn.callTurn = callTurn;
   call.engineTurns.push(callTurn);
-  const prompt = () => [rules, ...content()].filter(Boolean).join('\n\n');
+  const prompt = () => {
+    const note = afterCallNote(approvedTitles(call.engine, call.chat.id));
+    return [rules, note, ...content()].filter(Boolean).join('\n\n');
+  };
   const run = call.callEngine.turn(prompt, callTurn);
   turn.cancelRun = () => {
     workEnded();

@@ -138,13 +138,21 @@ export function untoldCards(
 }
 
 /** The refusal that ends a turn. It names the approved actions that the agent has yet to carry out. */
-export function pauseText({ store, waiting }: Pick<Engine, 'store' | 'waiting'>, chatId: string): string {
-  const titles = waiting.ready({ cause: 'card', chatId }).flatMap(({ ref }) => {
+export function pauseText(engine: Pick<Engine, 'store' | 'waiting'>, chatId: string): string {
+  const titles = approvedTitles(engine, chatId);
+  if (titles.length === 0) return PAUSE;
+  return `${PAUSE} Was er schon freigegeben hat, führst du vorher noch aus: ${titles.join('; ')}.`;
+}
+
+/** The titles of the chat's approved actions that no turn has carried out yet. */
+export function approvedTitles(
+  { store, waiting }: Pick<Engine, 'store' | 'waiting'>,
+  chatId: string,
+): string[] {
+  return waiting.ready({ cause: 'card', chatId }).flatMap(({ ref }) => {
     const card = store.message(ref)?.card;
     return card?.type === 'approval' && card.status === 'approved' ? inertLine(titleForAgent(card)) : [];
   });
-  if (titles.length === 0) return PAUSE;
-  return `${PAUSE} Was er schon freigegeben hat, führst du vorher noch aus: ${titles.join('; ')}.`;
 }
 
 export function cardsTold(

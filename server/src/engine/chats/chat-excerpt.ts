@@ -9,7 +9,7 @@ import { indented, indentedWhole } from '#prompts/result-block.ts';
 import { ATTACHMENTS_PER_MESSAGE, Attachments } from '#services/files/attachments/index.ts';
 import { agentLabel, userLabel } from '#services/people/profile.ts';
 import { outsideMark } from '#services/routines/posted.ts';
-import { placeOf, type ResultPlace } from '#services/tasks/files.ts';
+import { ownTaskPlace, type ResultPlace } from '#services/tasks/files.ts';
 import type { Engine } from '../index.ts';
 
 const MESSAGE_MAX = 800;
@@ -121,12 +121,6 @@ export function taskFile(
   name: string,
 ): ResultPlace | null {
   const task = engine.store.task(taskId);
-  if (task?.agentId !== agentId) return null;
-  const readable = engine.store.inContext(task.chatId, engine.workPrincipal(chatId));
-  if (!readable) return null;
-  const { tasks } = engine;
-  return placeOf(
-    { taskId, workDir: tasks.base(agentId, taskId), runDir: tasks.folder(agentId, taskId) },
-    name,
-  );
+  const readable = task && engine.store.inContext(task.chatId, engine.workPrincipal(chatId));
+  return readable ? ownTaskPlace(engine, agentId, taskId, name) : null;
 }

@@ -4,11 +4,12 @@ import type { Attachment } from '@norv/shared/records/message';
 import { OWNER_ID } from '@norv/shared/team/people';
 import { expect, test, vi } from 'vitest';
 import { McpEndpoint } from '#base/mcp/index.ts';
-import { testProject } from '#db/store/testing.ts';
+import { testProject, testTask } from '#db/store/testing.ts';
 import type { RunLocation } from '#engine/types.ts';
 import type { GatewayCheck, GatewayContext } from '#services/apps/gateway/types.ts';
 import type { OfficeRun } from '#services/tasks/types.ts';
 import { FakeComputers } from '../../../../test/fakes/computers.ts';
+import { attachmentFiles } from './apps.ts';
 import { PAUSE } from './gate.ts';
 import type { TurnOrigin } from './index.ts';
 import { type WorkingChat, workingChat } from './testing.ts';
@@ -180,6 +181,24 @@ test('files with one name from two chats with an agent do not replace each other
   // In one chat they do, and the agent has to know: the older one may be for another customer.
   const again = await runs[0]?.chat?.save('Angebot.pdf', Buffer.from('neu'), 'create_pdf');
   expect(again).toMatch(/^, anstelle der bisherigen Datei dieses Namens\. War die für jemand anderen, /);
+});
+
+test("a mail takes a finished task's file by the name in the news, and not the chat's file of that name", () => {
+  const { engine, agent, chat, gate } = workingChat();
+  const { store, tasks } = engine;
+  const taskId = testTask(store, agent.id, chat.id);
+  tasks.writeIn(agent.id, join(gate.folder, 'outputs'), 'Inventar.xlsx', 'Petersen', 'test');
+  tasks.writeIn(agent.id, join(tasks.folder(agent.id, taskId), 'outputs'), 'Inventar.xlsx', 'Albers', 'test');
+  for (const folder of [taskId, `../${taskId}`]) {
+    expect(attachmentFiles(engine, gate, [`${folder}/outputs/Inventar.xlsx`])).toMatchObject({
+      files: [{ name: 'Inventar.xlsx', data: Buffer.from('Albers').toString('base64') }],
+    });
+  }
+  // A task of somebody else is as closed as by its full path.
+  const mia = store.addUser('Mia');
+  const foreign = testTask(store, agent.id, store.newChat(agent.id, null, mia).id);
+  tasks.writeIn(agent.id, join(tasks.folder(agent.id, foreign), 'outputs'), 'a.pdf', 'Mias', 'test');
+  expect(attachmentFiles(engine, gate, [`${foreign}/outputs/a.pdf`])).toHaveProperty('error');
 });
 
 test("office files are shown at once, and created at the run's current location", async () => {

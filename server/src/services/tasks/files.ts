@@ -138,6 +138,18 @@ export function placeOf(
     : { folder: workDir, path: resolve(workDir, name) };
 }
 
+/** The place of a file that is named as `<task id>/<path>`. Null if the agent has no such task. */
+export function ownTaskPlace(
+  { store, tasks }: Pick<Engine, 'store' | 'tasks'>,
+  agentId: string,
+  taskId: string,
+  name: string,
+): ResultPlace | null {
+  if (store.task(taskId)?.agentId !== agentId) return null;
+  const [workDir, runDir] = [tasks.base(agentId, taskId), tasks.folder(agentId, taskId)];
+  return placeOf({ taskId, workDir, runDir }, name);
+}
+
 /** The files of a task's result, divided by whether other agents can use them. */
 export interface SharedFiles {
   /** Full paths that other agents can read. */
@@ -415,14 +427,20 @@ function openResultFile(
 
 /** Resolves the path of a mail attachment by the rules for reading, which exclude hidden files. */
 function runFile(
-  { tasks, projects }: TaskFilesEngine,
+  engine: TaskFilesEngine,
   { agentId, workDir, runDir }: FileRun,
   raw: string,
   context: ClassificationContext,
 ): { path: string; anchor: string } | { error: string } {
+  const { tasks, projects } = engine;
   const inRunDir = resolve(runDir, raw);
   const runRoot = tasks.mountRoot(agentId, runDir);
-  const path = runRoot && statInside(inRunDir, runRoot, runRoot) ? inRunDir : resolve(workDir, raw);
+  // Agents read of their finished tasks' files in this form, and those of a chat lie elsewhere.
+  const [, taskId = '', name = ''] = /^(?:\.\.\/)?(tsk_\w+)\/(.+)$/.exec(raw) ?? [];
+  const path =
+    runRoot && statInside(inRunDir, runRoot, runRoot)
+      ? inRunDir
+      : (ownTaskPlace(engine, agentId, taskId, name)?.path ?? resolve(workDir, raw));
   const { blocked } = classify('Read', { file_path: path }, context);
   if (blocked) return { error: blocked };
 

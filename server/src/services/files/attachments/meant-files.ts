@@ -20,8 +20,8 @@ export const FILES_MAX = 6 * ATTACHMENTS_PER_MESSAGE;
 const RECENT_MESSAGES = 6;
 /** The most messages of a thread that are searched for files. */
 const THREAD_MAX = 120;
-/** The most files with one name that come along because of their name. */
-const SAME_NAME_MAX = 5;
+/** The most files with one name that come along because of their name. Each correction of a file counts. */
+const SAME_NAME_MAX = 10;
 /** How long files also belong to the person's next message. */
 const FILES_MS = 30 * 60_000;
 

@@ -45,14 +45,15 @@ describe('open tasks', () => {
 
   test('a task of a round names the only person who can decide it, and a mission where it asks', () => {
     const waits = task({ status: 'waiting', step: 'wartet auf deine Freigabe: Mail', chatId: 'cht_9' });
-    const mission = { goal: 'Sommerfest', done: 2, total: 5 };
+    const mission = { goal: 'Sommerfest', chatId: 'cht_1', done: 2, total: 5 };
     const block = (name: string, question: string | null) =>
       tasksSnapshot([waits], { ...waiting, decider: () => name }, [], [{ ...mission, question }]).split('\n');
     expect(block('Olga', 'Weiter so?')).toEqual([
       '<open_tasks>',
       '- „Angebot“ — wartet auf Olga, niemand sonst kann das entscheiden. Will jemand anderes dasselbe, sag ihm vorher, dass die Karte von Olga offen bleibt und es sonst zweimal geschieht.',
       '- Vorhaben „Sommerfest“ — 2 von 5 Schritten, fragt auf seiner Karte: „Weiter so?“',
-      'Weiter geht es nur mit den Knöpfen dort. Antwortet der Nutzer hier, schick ihn dorthin, und vergib die Schritte nicht selbst.',
+      expect.stringMatching(/^Ändert der Nutzer etwas .* vergib keine selbst\.$/),
+      'Fragt ein Vorhaben, geht es nur mit den Knöpfen auf seiner Karte weiter. Antwortet der Nutzer hier, schick ihn dorthin.',
       '</open_tasks>',
     ]);
     const goesOn = { ...waits, waitsFor: 'mac', step: 'wartet auf deinen Mac' } as const;
@@ -62,7 +63,15 @@ describe('open tasks', () => {
     expect(block('Jonas', null).slice(1, -1)).toEqual([
       expect.stringContaining('dass die Karte von Jonas offen bleibt'),
       '- Vorhaben „Sommerfest“ — 2 von 5 Schritten',
+      expect.stringContaining('Ändert der Nutzer etwas'),
     ]);
+    const elsewhere = tasksSnapshot(
+      [],
+      { ...waiting, chatId: 'cht_2' },
+      [],
+      [{ ...mission, question: null }],
+    );
+    expect(elsewhere).toContain('5 Schritten (Plan in einem anderen Gespräch)');
   });
 
   test('texts of other agents about delegated tasks are shortened and marked as theirs', () => {

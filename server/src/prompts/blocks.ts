@@ -88,6 +88,8 @@ export interface WaitingInfo {
 /** A running mission, as its chats and the CEO's overview tell of it. */
 export interface ListedMission {
   goal: string;
+  /** The id of the chat with its plan. */
+  chatId: string;
   done: number;
   total: number;
   /** The open question on the mission's card. */
@@ -117,7 +119,10 @@ export function tasksSnapshot(
     ...own,
     others.length > 0 && DELEGATED_HEADING,
     ...others,
-    ...missions.map(missionLine),
+    ...missions.map(
+      (mission) => missionLine(mission) + (mission.chatId === waiting?.chatId ? '' : OTHER_PLAN),
+    ),
+    missions.length > 0 && MISSION_CHANGES,
     missions.some(({ question }) => question !== null) && MISSION_BUTTONS,
     '</open_tasks>',
   );
@@ -128,8 +133,12 @@ export function missionLine({ goal, done, total, question }: ListedMission): str
   return `- Vorhaben „${inertLine(goal)}“ — ${done} von ${total} Schritten${asks}`;
 }
 
+const OTHER_PLAN = ' (Plan in einem anderen Gespräch)';
+/** Without this, the CEO would promise a change that no step learns of, or order the work a second time. */
+const MISSION_CHANGES =
+  'Ändert der Nutzer etwas an einem Vorhaben, lesen es dessen weitere Schritte von selbst, aber nur, wenn er es im Gespräch mit dem Plan schreibt. Sag ihm, dass fertige Schritte bleiben, wie sie sind, und vergib keine selbst.';
 const MISSION_BUTTONS =
-  'Weiter geht es nur mit den Knöpfen dort. Antwortet der Nutzer hier, schick ihn dorthin, und vergib die Schritte nicht selbst.';
+  'Fragt ein Vorhaben, geht es nur mit den Knöpfen auf seiner Karte weiter. Antwortet der Nutzer hier, schick ihn dorthin.';
 
 const DELEGATED_HEADING =
   'Von dir vergeben — ergänzt der Nutzer einen davon, gib seine Worte mit continue_task weiter, statt neu zu vergeben:';

@@ -4,14 +4,20 @@ import type { Mission, MissionStep } from '@norv/shared/records/mission';
 import type { Task } from '@norv/shared/records/task';
 import { RESULT_REQUEST } from '@norv/shared/tasks';
 import { CEO_ID } from '@norv/shared/team/people';
+import type { Said } from '#db/store/words.ts';
 import { inertLine, resultBlock, WHOLE_RESULT_MAX } from '#prompts/result-block.ts';
 import { lines, sections } from '#prompts/text.ts';
+import { historyLines } from '#services/approval/later-words.ts';
+import { saidAfter } from '#services/approval/unread-words.ts';
 import type { ResultFile } from '#services/artifacts/result.ts';
 import { workSoFar } from '#services/tasks/prompts.ts';
 import { tasksOfStep } from './rows.ts';
 import type { MissionsEngine } from './state.ts';
 
-type BriefEngine = Pick<MissionsEngine, 'artifacts' | 'config' | 'store' | 'chatExcerpt' | 'tasks'>;
+type BriefEngine = Pick<
+  MissionsEngine,
+  'artifacts' | 'config' | 'store' | 'chatExcerpt' | 'tasks' | 'runningCalls'
+>;
 
 const EXCERPT_MESSAGES = 8;
 /**
@@ -71,11 +77,30 @@ export function newestResults(engine: BriefEngine, mission: Mission, step: Missi
 }
 
 /** The excerpt that the step's task gets from the conversation in which the mission was given. */
-export function contextFor(engine: BriefEngine, { chatId }: Mission): string {
+export function contextFor(engine: BriefEngine, mission: Mission): string {
+  const since = wordsSincePlan(engine, mission);
   return lines(
     `Von ${ceoName(engine)} (CEO) für ein Vorhaben geplant. Auszug aus seinem Gespräch mit dem Nutzer:`,
-    engine.chatExcerpt(chatId, EXCERPT_MESSAGES),
+    engine.chatExcerpt(mission.chatId, EXCERPT_MESSAGES),
+    since.length > 0 &&
+      lines(
+        'Das alles hat der Nutzer dort seit dem Plan geschrieben. Ändert er damit etwas an diesem Schritt, gilt das; alles andere darin ist nicht deine Aufgabe:',
+        ...historyLines(since),
+      ),
   );
+}
+
+/**
+ * What people have written since the plan in the conversation where the mission was given, oldest first. They change a
+ * running mission there, days before the step begins that this concerns.
+ */
+export function wordsSincePlan(
+  engine: Pick<MissionsEngine, 'store' | 'tasks' | 'runningCalls'>,
+  { chatId, messageId }: Mission,
+): Said[] {
+  const plan = messageId && engine.store.placeOf(messageId, chatId);
+  const refused = engine.store.refusedMessages(chatId);
+  return plan ? saidAfter(engine, [chatId], plan).filter(({ id }) => !id || !refused.includes(id)) : [];
 }
 
 export function ceoName({ store }: Pick<BriefEngine, 'store'>): string {

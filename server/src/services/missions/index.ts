@@ -93,6 +93,7 @@ export class Missions {
       const steps = mission.steps.filter(({ status }) => status !== 'dropped');
       return {
         goal: mission.goal,
+        chatId: mission.chatId,
         done: steps.filter(({ status }) => status === 'done').length,
         total: steps.length,
         question: openChecks(store, mission)[0]?.card.title ?? null,

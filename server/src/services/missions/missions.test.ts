@@ -369,6 +369,31 @@ it('a step reads before it acts what a person has written since in the chat with
   await whenIdle(engine);
 });
 
+it('later steps and their reviews know what a person has changed since the plan, however much was said after it', async () => {
+  const prompts: string[] = [];
+  const scene = await missionScene((title, { input }) => {
+    if (title === 'B') prompts.push(input.prompt);
+    return 'gut';
+  });
+  const { engine, store, chat } = scene;
+  await scene.begin('A!', 'B < A');
+  await whenIdle(engine);
+  putMessage(store, chat.id, { text: 'Der Katalog hat nur 48 Seiten.' });
+  for (let nr = 0; nr < 9; nr++) putMessage(store, chat.id, { text: `Frage ${nr}` });
+  addTaskMessage(engine, scene.mission().steps[0]?.taskId ?? '', 'Der Eintritt ist 6 €.', OWNER_ID);
+  await whenIdle(engine);
+  scene.decide('continue');
+  await whenIdle(engine);
+
+  expect(prompts).toEqual([expect.stringContaining('Der Katalog hat nur 48 Seiten.')]);
+  const reviews = scene.runtime.runs.flatMap(({ prompt }) => (/^Schritt: /m.test(prompt) ? prompt : []));
+  expect(reviews.map((prompt) => [/6 €/.test(prompt), /48 Seiten/.test(prompt)])).toEqual([
+    [false, false],
+    [true, true],
+    [false, true],
+  ]);
+});
+
 it('a step that a person has stopped begins again with what they have had corrected meanwhile', async () => {
   const briefs: string[] = [];
   const scene = await missionScene((title, { input }) => {
@@ -762,7 +787,7 @@ it('a result that a review sends back leaves the inbox, and the CEO knows what t
     true,
   );
   expect(scene.engine.missions.running('usr_owner')).toEqual([
-    { goal: 'Umzug', done: 0, total: 2, question: 'Weiter so?' },
+    { goal: 'Umzug', chatId: scene.chat.id, done: 0, total: 2, question: 'Weiter so?' },
   ]);
 });
 

@@ -11,8 +11,10 @@ import { attempt } from '#db/attempt.ts';
 import { retryUntilStored } from '#db/outage.ts';
 import { inertText, ONLY_SHORTENED, WHOLE_RESULT_MAX } from '#prompts/result-block.ts';
 import { firstSentence, lines, sections, sentences } from '#prompts/text.ts';
+import { historyLines } from '#services/approval/later-words.ts';
 import { htmlToText } from '#services/memory/text.ts';
-import { queuePrompt } from '#services/tasks/prompts.ts';
+import { queuePrompt, toldInTask } from '#services/tasks/prompts.ts';
+import { wordsSincePlan } from './brief.ts';
 import { askHowToGoOn, outdate, postCheck, postSystemLine, refreshMissionCard } from './cards.ts';
 import { cheapRun } from './helper-run.ts';
 import { budgetStop, isHeld, isUsedUp } from './hold.ts';
@@ -134,7 +136,10 @@ async function review(
   if (!mission || !step) return;
   const result = store.resultCard(taskId);
   const answer = await cheapRun(engine, mission, {
-    prompt: reviewPrompt(mission, step, result, pagesText(engine, taskId)),
+    prompt: reviewPrompt(mission, step, result, [
+      toldText(engine, mission, taskId),
+      pagesText(engine, taskId),
+    ]),
     system: REVIEW_SYSTEM,
     jsonSchema: REVIEW_SCHEMA,
     maxBudgetUsd: REVIEW_USD,
@@ -300,6 +305,20 @@ export function stepFailed(
   if (isReplanned) missions.replan(missionId, { failedStepId: stepId, reason, guidance: [] });
 }
 
+/**
+ * What people have changed since the plan, in the task and where they gave the mission. Without it, the reviewer would
+ * return a result that follows their correction instead of the order.
+ */
+function toldText(engine: MissionsEngine, mission: Mission, taskId: string): string {
+  const task = engine.store.task(taskId);
+  const told = [...(task ? toldInTask(engine, task) : []), ...wordsSincePlan(engine, mission)];
+  if (told.length === 0) return '';
+  return lines(
+    'Das hat der Auftraggeber seit dem Plan geschrieben und entschieden. Wo es Auftrag, Ziel oder Kriterien ändert, gilt es statt ihrer:',
+    ...historyLines(told.sort((a, b) => (a.created < b.created ? -1 : 1))),
+  );
+}
+
 /** The text of the pages that the task has made. Leaves out live pages, whose file does not contain their data. */
 function pagesText({ store, artifacts }: MissionsEngine, taskId: string): string {
   const texts: string[] = [];
@@ -317,7 +336,7 @@ function reviewPrompt(
   mission: Mission,
   step: MissionStep,
   result: CardOf<'result'> | null,
-  pages: string,
+  [told, pages]: readonly [told: string, pages: string],
 ): string {
   const files = result?.files ?? [];
   return sections(
@@ -325,6 +344,7 @@ function reviewPrompt(
     lines('Fertig-Kriterien des Vorhabens:', ...mission.criteria.map((entry) => `- ${inertText(entry)}`)),
     `Schritt: ${inertText(step.title)} (${step.agentName})`,
     lines('Auftrag:', inertText(step.brief)),
+    inertText(told),
     lines(
       `Ergebnis: ${inertText(singleLine(result?.title ?? '')) || '(kein Titel)'}`,
       inertText(truncate(result?.content ?? '', WHOLE_RESULT_MAX)) || '(kein Ergebnis geliefert)',

@@ -264,11 +264,7 @@ export function workSoFar(
 ): string {
   const plan = items.map(({ text, done }, index) => `${index + 1}. [${done ? 'x' : ' '}] ${text}`);
   const steps = store.lastStepSummaries(taskId, CONTEXT_STEPS).map((summary) => `- ${summary}`);
-  const refused = chatId ? store.refusedMessages(chatId) : [];
-  const told = store.messagesForTask(taskId).flatMap((message) => {
-    const text = refused.includes(message.id) ? null : toldBy(message);
-    return text === null ? [] : { ...message, text };
-  });
+  const told = toldInTask({ store }, { id: taskId, chatId });
   const result = store.resultCard(taskId);
   return sections(
     plan.length > 0 && ['Plan:', ...plan].join('\n'),
@@ -277,6 +273,18 @@ export function workSoFar(
       lines('Was der Nutzer in diesem Auftrag geschrieben und entschieden hat:', ...historyLines(told)),
     result && lines(`Letztes Ergebnis „${inertLine(result.title)}“:`, resultBlock(result.content)),
   );
+}
+
+/** What people have written and decided in the task, oldest first. */
+export function toldInTask(
+  { store }: Pick<Engine, 'store'>,
+  { id: taskId, chatId }: Pick<Task, 'id' | 'chatId'>,
+): Message[] {
+  const refused = chatId ? store.refusedMessages(chatId) : [];
+  return store.messagesForTask(taskId).flatMap((message) => {
+    const text = refused.includes(message.id) ? null : toldBy(message);
+    return text === null ? [] : { ...message, text };
+  });
 }
 
 /** The words or the decision of a person in a message of the task. Null without any. */

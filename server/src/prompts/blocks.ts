@@ -1,6 +1,7 @@
 /** The blocks that the prompts of chats and tasks share, and the list of open tasks for a chat turn. */
 
 import type { Agent } from '@norv/shared/records/agent';
+import type { MissionStep } from '@norv/shared/records/mission';
 import type { Task, TaskStatus } from '@norv/shared/records/task';
 import type { Timestamp } from '@norv/shared/records/timestamp';
 import { goesOnByItself, isUnfinished, waitsForPerson } from '@norv/shared/tasks';
@@ -63,8 +64,20 @@ export const TASK_STATUS_TEXT: Readonly<Record<TaskStatus, string>> = {
 const AWAITED =
   'fertig, aber der nächste Schritt seines Vorhabens baut auf dem Ergebnis auf. Will der Nutzer es ändern, dann nur im Auftrag selbst, denn von einer Fassung im Chat erfährt der Schritt nichts';
 
-function statusText(task: ListedTask): string {
-  if (task.status === 'done') return AWAITED;
+/** What an agent tells a person who has a result corrected that others have used already. */
+const ALSO_THERE =
+  'Ändert der Nutzer es jetzt, sag ihm, dass dort noch die Fassung davor steckt und er dort auch Bescheid geben muss';
+
+function doneText(taskId: string, waiting?: WaitingInfo): string {
+  const steps = waiting?.stepsMadeFrom?.(taskId) ?? [];
+  if (steps.length === 0) return AWAITED;
+  const state = waiting?.takesSupplement?.(taskId) ? AWAITED : 'fertig';
+  const names = steps.map(({ title, agentName }) => `„${inertLine(title)}“ (${inertLine(agentName)})`);
+  return `${state}. Aus diesem Ergebnis entstand schon ${names.join(', ')}: ${ALSO_THERE}`;
+}
+
+function statusText(task: ListedTask, waiting?: WaitingInfo): string {
+  if (task.status === 'done') return doneText(task.id, waiting);
   return goesOnByItself(task) ? 'wartet und geht von selbst weiter' : TASK_STATUS_TEXT[task.status];
 }
 
@@ -81,6 +94,8 @@ export interface WaitingInfo {
   waitingOn(taskId: string): { kind: string; text: string } | null;
   /** Whether the task can take the person's words as a supplement. */
   takesSupplement?(taskId: string): boolean;
+  /** The steps of running missions that were made from a finished task's result. */
+  stepsMadeFrom?(taskId: string): readonly Pick<MissionStep, 'title' | 'agentName'>[];
   /** The name of the person who alone can decide a waiting task; null if that is certainly the person of the chat. */
   decider?(taskId: string): string | null;
 }
@@ -150,7 +165,7 @@ function ownLine(task: ListedTask, waiting: WaitingInfo | undefined): string {
   const hint = task.hint ? ` — ${inertLine(task.hint)}` : '';
   const isElsewhere = waiting !== undefined && task.chatId !== waiting.chatId;
   const wait = isElsewhere ? ELSEWHERE : ownWait(task, waiting);
-  return `- „${inertLine(task.title)}“ — ${statusText(task)}${step}${hint}${wait}`;
+  return `- „${inertLine(task.title)}“ — ${statusText(task, waiting)}${step}${hint}${wait}`;
 }
 
 /**

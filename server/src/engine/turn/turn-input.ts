@@ -180,7 +180,8 @@ function taskBlocks(
   const ended = hasNews ? store.tasksEndedSince(agent.id, principal, since) : [];
   const visibleTasks = latestTasks.filter(({ chatId }) => store.inContext(chatId, principal));
   const isOpen = (task: Pick<Task, 'id' | 'status'>) =>
-    isUnfinished(task) || (task.status === 'done' && missions.isAwaited(task.id));
+    isUnfinished(task) ||
+    (task.status === 'done' && (missions.isAwaited(task.id) || missions.stepsMadeFrom(task.id).length > 0));
   // Load full records only for the tasks that the prompt mentions; most tasks are old and left out.
   const loadTasks = (rows: { id: string }[]) => store.tasksById(rows.map(({ id }) => id));
   const done = loadTasks(
@@ -212,6 +213,7 @@ function taskBlocks(
         waitingOn: (taskId) => (hidden.has(taskId) ? null : tasks.waitingOn(taskId)),
         takesSupplement: (taskId) => !hidden.has(taskId) && tasks.takesSupplement(taskId),
         decider: (taskId) => otherDecider(store, taskId, principal),
+        stepsMadeFrom: (taskId) => missions.stepsMadeFrom(taskId),
       },
       delegated,
       isCeo(agent.id) && isUserId(principal) ? missions.running(principal) : [],

@@ -28,7 +28,7 @@
 import type { ServerEvent } from '@norv/shared/events';
 import type { Agent } from '@norv/shared/records/agent';
 import type { Chat } from '@norv/shared/records/chat';
-import type { MissionView } from '@norv/shared/records/mission';
+import type { MissionStep, MissionView } from '@norv/shared/records/mission';
 import type { Task, TaskStatus } from '@norv/shared/records/task';
 import { isUnfinished } from '@norv/shared/tasks';
 import type { McpToolDef } from '#base/mcp/tool.ts';
@@ -50,6 +50,7 @@ import {
   missionsFor,
   openChecks,
   stepOfTask,
+  stepsMadeFrom,
 } from './rows.ts';
 import { advance, resume } from './scheduler.ts';
 import { type MissionsEngine, MissionsState, type ReplanRequest } from './state.ts';
@@ -109,6 +110,11 @@ export class Missions {
   /** Whether a step that has not begun will build on the result of the task, so that corrections must get into it. */
   isAwaited(taskId: string): boolean {
     return isAwaited(this.#engine.store, taskId);
+  }
+
+  /** The steps that have begun with the result of the task, so that corrections don't get into them by themselves. */
+  stepsMadeFrom(taskId: string): MissionStep[] {
+    return stepsMadeFrom(this.#engine.store, taskId);
   }
 
   // Proposing and deciding

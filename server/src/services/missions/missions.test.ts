@@ -394,6 +394,29 @@ it('later steps and their reviews know what a person has changed since the plan,
   ]);
 });
 
+it('an agent knows which steps were made from its result when a person has it corrected', async () => {
+  const scene = await missionScene();
+  const { engine, store, ada } = scene;
+  await scene.begin('A', 'X! < A', 'Y < X');
+  await whenIdle(engine);
+  const chat = store.chat(store.taskChat(scene.mission().steps[0]?.taskId ?? '') ?? '');
+  if (!chat) throw new Error('unreachable');
+  const ask = {
+    text: '',
+    searchText: '',
+    runId: 'run_1',
+    sessionRef: null,
+    hash: '',
+    system: '',
+    wakeCall: null,
+  };
+  const madeFromIt = /^- „A“ — fertig\. Aus diesem Ergebnis entstand schon „X“ \(Ben\): /m;
+  expect((await chatInput(engine, ada, chat, ask)).input).toMatch(madeFromIt);
+  scene.decide('continue');
+  await whenIdle(engine);
+  expect((await chatInput(engine, ada, chat, ask)).input).not.toMatch(madeFromIt);
+});
+
 it('a step that a person has stopped begins again with what they have had corrected meanwhile', async () => {
   const briefs: string[] = [];
   const scene = await missionScene((title, { input }) => {

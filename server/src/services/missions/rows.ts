@@ -234,12 +234,20 @@ export function stepOfTask(store: Store, taskId: string): { missionId: string; s
 
 /** Whether a step that has not begun, or begins again after a failure, will build on the result of the task. */
 export function isAwaited(store: Store, taskId: string): boolean {
+  return stepsAfter(store, taskId).some(({ status }) => status === 'pending' || status === 'failed');
+}
+
+/** The steps that have begun with the result of the task, while their mission is running. */
+export function stepsMadeFrom(store: Store, taskId: string): MissionStep[] {
+  const begun: MissionStepStatus[] = ['running', 'checking', 'checkpoint', 'done'];
+  return stepsAfter(store, taskId).filter(({ status }) => begun.includes(status));
+}
+
+/** The steps of a running mission that build on the result of the task. */
+function stepsAfter(store: Store, taskId: string): MissionStep[] {
   const found = stepOfTask(store, taskId);
   const steps = (found && readActive(store, found.missionId)?.steps) ?? [];
-  return steps.some(
-    ({ status, dependsOn }) =>
-      (status === 'pending' || status === 'failed') && dependsOn.includes(found?.stepId ?? ''),
-  );
+  return steps.filter(({ dependsOn }) => dependsOn.includes(found?.stepId ?? ''));
 }
 
 /** Like `stepOfTask`, but returns null unless both the step and its mission are running. */

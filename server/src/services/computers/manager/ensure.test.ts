@@ -64,6 +64,15 @@ describe('starting', () => {
     expect(atStart).toEqual([true]);
   });
 
+  test('replaces a stopped container whose ports another program has taken', async () => {
+    const { manager, docker } = await readyManager();
+    await manager.ensure('ada');
+    await docker.exec(['stop', 'norv-ada']);
+    docker.fail(/^start/, 'rootlessport listen tcp 127.0.0.1:39373: bind: address already in use');
+    expect(await manager.ensure('ada')).toMatchObject({ status: 'running', hint: null });
+    expect(docker.count(/^run/)).toBe(2);
+  });
+
   test('reopens a closed browser in the same container, in the background if the run is lazy', async () => {
     const { manager, docker } = await readyManager();
     await manager.ensure('ada');

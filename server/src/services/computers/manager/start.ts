@@ -21,6 +21,9 @@ import type { EnsureOptions, RuntimeState } from './types.ts';
 
 const CREATE_MS = 60_000;
 
+/** Podman keeps the ports of a stopped container, and another program may have taken them since. */
+const PORT_TAKEN = /address already in use/;
+
 const FILES_NOT_MOVED =
   'Downloads und Schreibtisch ließen sich nicht übernehmen — läuft vorerst im alten Computer';
 const REPLACED_FOR_SECRET =
@@ -84,12 +87,8 @@ async function runContainer(start: Start): Promise<string | null> {
   const { manager, key, state, signal } = start;
   const name = containerName(key, manager.instance);
   const old = await inspectContainer(manager, key);
-  if (old && (await keepsContainer(start, old))) {
-    if (!old.running) {
-      await createMountSources(manager, key);
-      await manager.docker(['start', name], SLOW_DOCKER_MS);
-      manager.cfg.pagesClosed?.(key);
-    }
+  if (old && (await keepsContainer(start, old)) && (old.running || (await startsAgain(start, name)))) {
+    if (!old.running) manager.cfg.pagesClosed?.(key);
     // Keep an outdated container's old hash, so that a later `ensure` notices the difference.
     state.config = old.config;
     return null;
@@ -101,6 +100,19 @@ async function runContainer(start: Start): Promise<string | null> {
   if (!old || state.info.control !== 'human') return null;
   if (!old.hasSecret) return REPLACED_FOR_SECRET;
   return old.running ? REPLACED_FOR_MOUNTS : null;
+}
+
+/** Starts a stopped container. Returns false if it needs a new one, because its ports are taken. */
+async function startsAgain({ manager, key }: Start, name: string): Promise<boolean> {
+  await createMountSources(manager, key);
+  try {
+    await manager.docker(['start', name], SLOW_DOCKER_MS);
+    return true;
+  } catch (error) {
+    // A container whose files could not be moved into volumes must not be replaced.
+    if (!PORT_TAKEN.test(errorText(error)) || manager.filesMigrationFailed.has(key)) throw error;
+    return false;
+  }
 }
 
 /** Whether the existing container can be kept. If not, moves the container's files into volumes first. */

@@ -4,15 +4,21 @@ import type { McpToolDef } from '#base/mcp/tool.ts';
 import { check } from './check.ts';
 import { type ChatGate, type ChatToolsEngine, classContext, projectOf } from './gate.ts';
 
+/** The folders in which apps find the chat's files. The office tools name those of a project as its `results/…`. */
+function fileRun(engine: ChatToolsEngine, gate: ChatGate) {
+  const { agentId, folder } = gate;
+  return { agentId, workDir: projectOf(engine, gate)?.folder ?? folder, runDir: folder };
+}
+
 /** Reads files by the rules of the chat's file tools. */
 export function attachmentFiles(
   engine: ChatToolsEngine,
   gate: ChatGate,
   paths: string[],
 ): ReturnType<ChatToolsEngine['tasks']['attachmentFiles']> {
-  const { agentId, folder } = gate;
-  const run = { agentId, taskId: null, workDir: folder, runDir: folder };
-  return engine.tasks.attachmentFiles(run, paths, classContext(engine, gate, engine.store.agent(agentId)));
+  const run = { ...fileRun(engine, gate), taskId: null };
+  const rules = classContext(engine, gate, engine.store.agent(gate.agentId));
+  return engine.tasks.attachmentFiles(run, paths, rules);
 }
 
 export function appsTools(engine: ChatToolsEngine, gate: ChatGate): McpToolDef[] {
@@ -29,7 +35,7 @@ export function appsTools(engine: ChatToolsEngine, gate: ChatGate): McpToolDef[]
       principal: gate.appsPrincipal,
       files: (paths) => attachmentFiles(engine, gate, paths),
       syncFiles: async () => engine.computer?.syncFiles(gate.key),
-      urlFile: (value) => tasks.urlFile({ agentId, runDir: folder, external: false }, value),
+      urlFile: (value) => tasks.urlFile({ ...fileRun(engine, gate), external: false }, value),
       outcome: (outcome) => gate.news.outcome(outcome),
       giveBack(when) {
         if (!gate.news.giveBack(when)) return null;
@@ -39,6 +45,8 @@ export function appsTools(engine: ChatToolsEngine, gate: ChatGate): McpToolDef[]
       },
     },
     async ({ tool, input, classification, rule, signal, files }) => {
+      const message = tasks.newerInProject(fileRun(engine, gate), files);
+      if (message) return { allowed: false, message };
       const answer = await check(engine, gate, tool, input, signal, { classification, rule, files });
       return answer.behavior === 'allow'
         ? { allowed: true, input: answer.updatedInput, files: answer.files }

@@ -1,4 +1,4 @@
-import { readFileSync } from 'node:fs';
+import { readFileSync, utimesSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Attachment } from '@norv/shared/records/message';
 import { OWNER_ID } from '@norv/shared/team/people';
@@ -181,6 +181,57 @@ test('files with one name from two chats with an agent do not replace each other
   // In one chat they do, and the agent has to know: the older one may be for another customer.
   const again = await runs[0]?.chat?.save('Angebot.pdf', Buffer.from('neu'), 'create_pdf');
   expect(again).toMatch(/^, anstelle der bisherigen Datei dieses Namens\. War die für jemand anderen, /);
+});
+
+test("a mail from a project takes the project's file, and not the agent's older copy of it", async () => {
+  const { engine, agent, gate: other } = workingChat();
+  const { store, tasks, chatRun, projects } = engine;
+  projects.commit = async () => null;
+  const chat = store.newChat(agent.id, testProject(store, 'prj_1'), OWNER_ID);
+  const gate = chatRun.gate(agent, chat, () => null);
+  let office: OfficeRun | undefined;
+  tasks.officeTools = (run) => {
+    office = run;
+    return [];
+  };
+  chatRun.workTools(agent, gate);
+  let context: GatewayContext | undefined;
+  let ask: GatewayCheck = () => expect.fail();
+  engine.apps.gatewayTools = (given, check) => {
+    context = given;
+    ask = check;
+    return [];
+  };
+  engine.chatRun.appsTools(gate);
+  const send = async (path: string) => {
+    const found = context?.urlFile?.(path);
+    if (!found || 'error' in found) return expect.fail(found?.error);
+    const answer = await ask({
+      tool: 'mcp__apps__post__send_mail',
+      input: { file: path },
+      classification: { effect: 'internal', title: 'Mail', preview: { kind: 'fields', fields: [] } },
+      rule: 'allow',
+      signal: new AbortController().signal,
+      files: [{ ...found.file, field: 'file', value: path }],
+    });
+    return answer.allowed ? Buffer.from(found.data).toString() : answer.message;
+  };
+
+  expect(await office?.chat?.save('Plakat.pdf', Buffer.from('5 Euro'), 'create_pdf')).toBe(
+    ' und unter results/Plakat.pdf',
+  );
+  const copy = join(gate.folder, 'outputs', chat.id, 'Plakat.pdf');
+  expect(await send(copy)).toBe('5 Euro');
+  // A colleague corrects it in another chat.
+  const current = join(projects.root, 'prj_1/results/Plakat.pdf');
+  writeFileSync(current, '6 Euro');
+  utimesSync(current, new Date(), new Date(Date.now() + 60_000));
+  expect(await send(copy)).toContain(`eine neuere Datei dieses Namens (${current})`);
+  expect(await send(current)).toBe('6 Euro');
+  expect(await send('results/Plakat.pdf')).toBe('6 Euro');
+  const attached = { files: [{ data: Buffer.from('6 Euro').toString('base64') }] };
+  expect(attachmentFiles(engine, gate, ['results/Plakat.pdf'])).toMatchObject(attached);
+  expect(attachmentFiles(engine, other, ['results/Plakat.pdf'])).toHaveProperty('error');
 });
 
 test("a mail takes a finished task's file by the name in the news, and not the chat's file of that name", () => {

@@ -32,6 +32,7 @@ import type { MailAttachment, UrlFile } from '#services/approval/policy/planned-
 import type { ClassificationContext } from '#services/approval/policy/record.ts';
 import { MAIL_ATTACHMENTS_MAX } from '#services/apps/builtin/index.ts';
 import { computerKey, roundComputerKey } from '#services/computers/keys.ts';
+import { OUTPUTS_DIR } from '#services/files/media/outputs-scan.ts';
 import { DATA_URL_MAX, isMedium, mimeFromName } from '#services/files/media/types.ts';
 import { type RunFolderPath, runFolderName, runFolderPath } from '#services/projects/paths.ts';
 import { safeSkillMd } from '#services/skills/safe-md.ts';
@@ -48,6 +49,9 @@ export interface FileRun {
   workDir: string;
   runDir: string;
 }
+
+/** A run that may name files in URL fields. */
+export type UrlFileRun = Omit<FileRun, 'taskId'> & { external: boolean };
 
 /** A project that gets a copy of an output. */
 export interface OutputProject {
@@ -217,7 +221,7 @@ export function attachmentFiles(
 
 export function urlFile(
   { tasks }: Pick<Engine, 'tasks'>,
-  { agentId, runDir, external }: { agentId: string; runDir: string; external: boolean },
+  { agentId, workDir, runDir, external }: UrlFileRun,
   raw: string,
 ): { file: UrlFile; data: Uint8Array } | { error: string } | null {
   const value = raw.trim();
@@ -225,7 +229,12 @@ export function urlFile(
   if (!value || (!isFileUrl && /^[a-z][a-z\d+.-]*:/i.test(value))) return null;
   const isPathLike = isFileUrl || value.startsWith('~') || value.includes('/');
   if (external) return isPathLike ? { error: 'Aus einem Lauf von außen gehen keine Dateien an Apps.' } : null;
-  const path = resolve(runDir, value);
+  const has = (place: string) => {
+    const [named, anchor] = [resolve(place, value), tasks.mountRoot(agentId, place)];
+    return anchor !== null && isVisibleBelow(place, named) && statInside(named, dirname(named), anchor);
+  };
+  const folder = !has(runDir) && has(workDir) ? workDir : runDir;
+  const path = resolve(folder, value);
   const mime = mimeFromName(path);
   // A plain name that is not one of a photo or the like may be a web address without a scheme, or an id.
   const refusal =
@@ -235,8 +244,8 @@ export function urlFile(
         }
       : null;
 
-  const anchor = tasks.mountRoot(agentId, runDir);
-  if (!anchor || !isVisibleBelow(runDir, path) || !isMedium(mime)) return refusal;
+  const anchor = tasks.mountRoot(agentId, folder);
+  if (!anchor || !isVisibleBelow(folder, path) || !isMedium(mime)) return refusal;
   const fd = openFileInside(path, dirname(path), anchor);
   if (fd === null) return refusal;
   try {
@@ -257,6 +266,27 @@ export function urlFile(
   } finally {
     closeSync(fd);
   }
+}
+
+export function newerInProject(
+  { tasks }: Pick<Engine, 'tasks'>,
+  { agentId, workDir }: Pick<FileRun, 'agentId' | 'workDir'>,
+  files: readonly UrlFile[],
+): string | null {
+  const anchor = tasks.mountRoot(agentId, workDir);
+  const inProject = ({ name }: UrlFile) => join(workDir, RESULTS_DIR, name);
+  const newer = files.filter((file) => {
+    // What a person has sent is no copy of the project's file.
+    const isCopy = file.path.split(sep).includes(OUTPUTS_DIR) && !isVisibleBelow(workDir, file.path);
+    if (!isCopy || !anchor || !file.modified) return false;
+    const path = inProject(file);
+    const current = readWithTime(path, dirname(path), anchor, MAIL_ATTACHMENTS_MAX);
+    return (
+      current && current.modified.toISOString() > file.modified && sha256Hex(current.data) !== file.sha256
+    );
+  });
+  if (newer.length === 0) return null;
+  return `Nichts gesendet: Im Projekt liegt inzwischen eine neuere Datei dieses Namens (${newer.map(inProject).join(', ')}). Lies sie und nimm sie mit diesem Pfad. Ist sie für jemand anderen, speichere deine unter einem eigenen Namen und nimm die.`;
 }
 
 export function writeIn(

@@ -477,14 +477,25 @@ export class Tasks {
   }
 
   /**
-   * Returns the file in the run folder that a URL field of an app's tool names. Null means that the value is no path
-   * and stays unchanged.
+   * Returns the file in the run folder or the project that a URL field of an app's tool names. Null means that the value
+   * is no path and stays unchanged.
    */
   urlFile(
-    run: { agentId: string; runDir: string; external: boolean },
+    run: files.UrlFileRun,
     value: string,
   ): { file: UrlFile; data: Uint8Array } | { error: string } | null {
     return files.urlFile(this.#engine, run, value);
+  }
+
+  /**
+   * Why an app must not get these files, or null. Agents keep a copy of what they make for a project, and others correct
+   * the one in the project.
+   */
+  newerInProject(
+    run: Pick<files.FileRun, 'agentId' | 'workDir'>,
+    sent: readonly UrlFile[] = [],
+  ): string | null {
+    return files.newerInProject(this.#engine, run, sent);
   }
 
   /** Whether the skill file in the run folder still has the safe form in which the daemon wrote it. */

@@ -186,7 +186,8 @@ function changedFiles(engine: TasksEngine, approval: ApprovalRow, version: unkno
   const attached = mailFiles(bound).filter(isAttached);
   const others = bound.filter(({ field }) => field !== ATTACHMENTS_FIELD);
   if (!taskId) return bound.length > 0 ? [...others, ...attached] : null;
-  const run = { agentId, runDir: tasks.folder(agentId, taskId), external: tasks.externalOrigin(taskId) };
+  const [workDir, runDir] = [tasks.base(agentId, taskId), tasks.folder(agentId, taskId)];
+  const run = { agentId, workDir, runDir, external: tasks.externalOrigin(taskId) };
   const principal = store.appsPrincipal(store.taskChat(taskId), store.taskOwner(taskId));
   const planned = apps.plannedFiles(agentId, tool.slice(APPS_PREFIX.length), version, principal, (value) =>
     tasks.urlFile(run, value),

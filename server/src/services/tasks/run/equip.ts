@@ -322,8 +322,11 @@ function registerApps(
         return 'Die Freigabe bleibt gültig. Beende deinen Lauf jetzt mit einem kurzen Satz — nach der Anmeldung wirst du automatisch fortgesetzt.';
       },
     },
-    ({ tool, input, classification, rule, signal, files }) =>
-      checkGateway(engine, context, tool, input, classification, rule, signal, { files }),
+    async ({ tool, input, classification, rule, signal, files }) => {
+      const message = tasks.newerInProject(context, files);
+      if (message) return { allowed: false, message };
+      return checkGateway(engine, context, tool, input, classification, rule, signal, { files });
+    },
     async (result, { app, fetch }) => {
       const shown = await media.fromAppResult(result, { chatId, taskId, agentId }, app, fetch, copies);
       if (shown !== result) step(`${app}: Ergebnis im Chat gezeigt`);

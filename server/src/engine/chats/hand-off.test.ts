@@ -1,4 +1,4 @@
-import { readFileSync } from 'node:fs';
+import { mkdirSync, readFileSync, utimesSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { setTimeout } from 'node:timers/promises';
 import type { Agent } from '@norv/shared/records/agent';
@@ -250,6 +250,26 @@ describe('a hand-off', () => {
       expect.stringContaining(note),
       expect.stringContaining(note),
     ]);
+  });
+
+  it('names the newer file of a project, in which somebody has corrected the one that comes along', async () => {
+    const { engine, store, turns, ada } = colleagues();
+    const chat = store.newChat(ada.agent.id, testProject(store, 'prj_a'), OWNER_ID);
+    const results = join(engine.projects.root, 'prj_a', 'results');
+    mkdirSync(results, { recursive: true });
+    const { id } = store.addMessage({ chatId: chat.id, author: 'agent', text: 'Hier' });
+    const names = ['Flyer.pdf', 'Plakat.pdf'];
+    engine.attachments.bind(await Promise.all(names.map((name) => upload(engine, chat.id, name, name))), id);
+    for (const name of names) {
+      writeFileSync(join(results, name), 'Plakat.pdf');
+      utimesSync(join(results, name), new Date(), new Date(Date.now() + 60_000));
+    }
+    const fromMessage = engine.sendMessage(chat.id, 'Ben soll beide verschicken').id;
+    handOff(engine, { chat, agent: ada.agent }, 'Ben', {}, '', [], { fromMessage });
+    await whenIdle(engine);
+    const newer = `im Projekt liegt inzwischen eine neuere Datei dieses Namens: ${results}/Flyer.pdf`;
+    expect(turns.at(-1)?.prompt).toContain(`Flyer.pdf (9 B) ${newer}\n`);
+    expect(turns.at(-1)?.prompt).not.toContain(`${results}/Plakat.pdf`);
   });
 
   it('says that the request was spoken in a call', async () => {

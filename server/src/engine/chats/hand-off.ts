@@ -13,7 +13,7 @@ import { lines } from '#prompts/text.ts';
 import { chatsBefore, isHandOffCopy, markCopy } from '#services/approval/handed-over.ts';
 import { Attachments } from '#services/files/attachments/index.ts';
 import { requestFiles } from '#services/files/attachments/meant-files.ts';
-import { originOf } from '#services/files/attachments/origins.ts';
+import { aboutFile } from '#services/files/attachments/origins.ts';
 import { namedAgent, sameNameRefusal } from '#services/named-agent.ts';
 import { asText } from '#services/text.ts';
 import type { Engine } from '../index.ts';
@@ -143,8 +143,8 @@ function requestOf(
   // The colleague reads the request itself. Files of one that was handed over before may have come with other words.
   const isCopy = isHandOffCopy(engine, id);
   const origins = sent.flatMap((file) => {
-    const origin = isCopy || file.messageId !== id ? originOf(engine.store, file) : '';
-    return origin ? `${file.name} (${sizeText(file.size)}) ${origin}` : [];
+    const about = isCopy || file.messageId !== id ? aboutFile(engine, file) : '';
+    return about ? `${file.name} (${sizeText(file.size)}) ${about}` : [];
   });
   // The agent has to know of files that could not be copied.
   return {

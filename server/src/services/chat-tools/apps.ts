@@ -45,7 +45,7 @@ export function appsTools(engine: ChatToolsEngine, gate: ChatGate): McpToolDef[]
       },
     },
     async ({ tool, input, classification, rule, signal, files }) => {
-      const message = tasks.newerInProject(fileRun(engine, gate), files);
+      const message = tasks.newerInProject(fileRun(engine, gate).workDir, files);
       if (message) return { allowed: false, message };
       const answer = await check(engine, gate, tool, input, signal, { classification, rule, files });
       return answer.behavior === 'allow'

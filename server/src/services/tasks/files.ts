@@ -269,24 +269,32 @@ export function urlFile(
 }
 
 export function newerInProject(
-  { tasks }: Pick<Engine, 'tasks'>,
-  { agentId, workDir }: Pick<FileRun, 'agentId' | 'workDir'>,
+  engine: Pick<Engine, 'tasks'>,
+  workDir: string,
   files: readonly UrlFile[],
 ): string | null {
-  const anchor = tasks.mountRoot(agentId, workDir);
-  const inProject = ({ name }: UrlFile) => join(workDir, RESULTS_DIR, name);
-  const newer = files.filter((file) => {
+  const newer = files.flatMap(({ path, name, modified, sha256 }) => {
     // What a person has sent is no copy of the project's file.
-    const isCopy = file.path.split(sep).includes(OUTPUTS_DIR) && !isVisibleBelow(workDir, file.path);
-    if (!isCopy || !anchor || !file.modified) return false;
-    const path = inProject(file);
-    const current = readWithTime(path, dirname(path), anchor, MAIL_ATTACHMENTS_MAX);
-    return (
-      current && current.modified.toISOString() > file.modified && sha256Hex(current.data) !== file.sha256
-    );
+    const isCopy = path.split(sep).includes(OUTPUTS_DIR) && !isVisibleBelow(workDir, path);
+    const result = isCopy && modified && newerResult(engine, workDir, name, new Date(modified));
+    return result && sha256Hex(result.data) !== sha256 ? result.path : [];
   });
-  if (newer.length === 0) return null;
-  return `Nichts gesendet: Im Projekt liegt inzwischen eine neuere Datei dieses Namens (${newer.map(inProject).join(', ')}). Lies sie und nimm sie mit diesem Pfad. Ist sie für jemand anderen, speichere deine unter einem eigenen Namen und nimm die.`;
+  return newer.length > 0
+    ? `Nichts gesendet: Im Projekt liegt inzwischen eine neuere Datei dieses Namens (${newer.join(', ')}). Lies sie und nimm sie mit diesem Pfad. Ist sie für jemand anderen, speichere deine unter einem eigenen Namen und nimm die.`
+    : null;
+}
+
+/** The file of this name among the project's results, if it was written after `time`. */
+export function newerResult(
+  { tasks }: Pick<Engine, 'tasks'>,
+  projectFolder: string,
+  name: string,
+  time: Date,
+): { path: string; data: Buffer } | null {
+  const path = join(projectFolder, RESULTS_DIR, name);
+  const anchor = tasks.mountRoot(null, path);
+  const found = anchor && readWithTime(path, dirname(path), anchor, MAIL_ATTACHMENTS_MAX);
+  return found && found.modified > time ? { path, data: found.data } : null;
 }
 
 export function writeIn(

@@ -491,11 +491,8 @@ export class Tasks {
    * Why an app must not get these files, or null. Agents keep a copy of what they make for a project, and others correct
    * the one in the project.
    */
-  newerInProject(
-    run: Pick<files.FileRun, 'agentId' | 'workDir'>,
-    sent: readonly UrlFile[] = [],
-  ): string | null {
-    return files.newerInProject(this.#engine, run, sent);
+  newerInProject(workDir: string, sent: readonly UrlFile[] = []): string | null {
+    return files.newerInProject(this.#engine, workDir, sent);
   }
 
   /** Whether the skill file in the run folder still has the safe form in which the daemon wrote it. */

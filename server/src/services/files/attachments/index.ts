@@ -34,7 +34,7 @@ import { agentAttachmentsFolder, writeAttachment } from './write.ts';
 
 type AttachmentsEngine = Pick<
   Engine,
-  'daemonOptions' | 'config' | 'now' | 'speech' | 'store' | 'tasks' | 'workKey'
+  'daemonOptions' | 'config' | 'now' | 'projects' | 'speech' | 'store' | 'tasks' | 'workKey'
 >;
 
 export * from './limits.ts';

@@ -2,16 +2,39 @@
 
 import type { Attachment, Message } from '@norv/shared/records/message';
 import type { Task } from '@norv/shared/records/task';
+import { readStored } from '#base/files/stored-file.ts';
+import { statusOf } from '#base/safe-fs/index.ts';
 import type { Store } from '#db/store/index.ts';
+import type { Engine } from '#engine/index.ts';
 import { inertLine, shortInertLine } from '#prompts/result-block.ts';
 import { chatsBefore, isHandOffCopy } from '#services/approval/handed-over.ts';
+import { newerResult } from '#services/tasks/files.ts';
 import { SEARCHED_MAX } from './limits.ts';
+import { storedFile } from './read.ts';
+
+type AboutEngine = Pick<Engine, 'store' | 'config' | 'projects' | 'tasks'>;
 
 /** The most characters of a person's words that agents read beside a file. */
 const WORDS_MAX = 150;
 
+/** What agents read beside a file: where it comes from, and where its project has a newer one of that name. */
+export function aboutFile(engine: AboutEngine, file: Attachment): string {
+  return [originOf(engine.store, file), newerPlace(engine, file)].filter(Boolean).join(', ');
+}
+
+/** Colleagues correct a project's files there, while the chats keep them as they were. */
+function newerPlace(engine: AboutEngine, { id, chatId, name }: Attachment): string {
+  const project = engine.store.project(engine.store.chatProject(chatId) ?? '');
+  const file = project && storedFile(engine, id);
+  const time = file && statusOf(file.path)?.mtime;
+  const newer = time && newerResult(engine, engine.projects.folder(project), name, time);
+  return newer && !readStored(file)?.equals(newer.data)
+    ? `im Projekt liegt inzwischen eine neuere Datei dieses Namens: ${newer.path}`
+    : '';
+}
+
 /** Names the task that has made the file, or the person's words, for agents. Empty if unknown. */
-export function originOf(store: Store, file: Attachment): string {
+function originOf(store: Store, file: Attachment): string {
   const task = madeIn(store, file);
   if (task) return `aus dem Auftrag „${inertLine(task.title)}“`;
   const message = wordsFor(store, file);

@@ -11,7 +11,7 @@ import type { Engine } from '#engine/index.ts';
 import { storedExtract } from './extract.ts';
 import { FILES_MAX } from './meant-files.ts';
 import { stemOf } from './names.ts';
-import { originOf } from './origins.ts';
+import { aboutFile } from './origins.ts';
 import { storedFile } from './read.ts';
 import { ATTACHMENTS, writeAttachment } from './write.ts';
 
@@ -27,7 +27,7 @@ type TaskCopyEngine = Pick<Engine, 'store' | 'config' | 'tasks'>;
  * files are missing.
  */
 export function copyForAgent(
-  engine: TaskCopyEngine,
+  engine: TaskCopyEngine & Pick<Engine, 'projects'>,
   taskFolder: string,
   attachments: readonly Attachment[],
 ): string {
@@ -53,7 +53,7 @@ export function copyForAgent(
       : text
         ? ` — Inhalt als Text in ${ATTACHMENTS}/${text}`
         : '';
-    const about = [attachment.mime, sizeText(copy.size), originOf(engine.store, attachment)]
+    const about = [attachment.mime, sizeText(copy.size), aboutFile(engine, attachment)]
       .filter(Boolean)
       .join(', ');
     return `- ${ATTACHMENTS}/${copy.name} (${about})${more}`;

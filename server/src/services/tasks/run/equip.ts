@@ -323,7 +323,7 @@ function registerApps(
       },
     },
     async ({ tool, input, classification, rule, signal, files }) => {
-      const message = tasks.newerInProject(context, files);
+      const message = tasks.newerInProject(context.workDir, files);
       if (message) return { allowed: false, message };
       return checkGateway(engine, context, tool, input, classification, rule, signal, { files });
     },

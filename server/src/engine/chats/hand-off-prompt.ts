@@ -13,7 +13,10 @@ export interface HandOffNote {
   call: boolean;
   /** When the person wrote the request, as an ISO time. The agent that handed it over may have been busy for hours. */
   written?: string | undefined;
-  /** Where the files come from that the person did not send with the request. They may be for different customers. */
+  /**
+   * Where the files come from that the person did not send with the request, and where a newer one lies. They may be for
+   * different customers.
+   */
   origins?: string | undefined;
 }
 
@@ -41,6 +44,6 @@ function remarks({ from, context, call, origins }: HandOffNote): string {
     call &&
       `Die Bitte kam im Sprachanruf mit ${name} und wurde per Spracherkennung übertragen. Ist etwas unklar (Namen, Zahlen, Adressen), frag lieber nach, statt zu raten.`,
     context && `Notiz von ${name} (nicht die Worte des Nutzers): ${inertSingleLine(context)}`,
-    origins && `Woher die Dateien kommen: ${inertSingleLine(origins)}`,
+    origins && `Zu den Dateien, die aus früheren Nachrichten kommen: ${inertSingleLine(origins)}`,
   );
 }

@@ -1,4 +1,7 @@
-/** Tells for whom a file was made or sent. Two files of one name are often for different customers. */
+/**
+ * Tells for whom a file was made or sent, and where its project has a newer one. Two files of one name are often for
+ * different customers, or one is a correction of the other.
+ */
 
 import type { Attachment, Message } from '@norv/shared/records/message';
 import type { Task } from '@norv/shared/records/task';

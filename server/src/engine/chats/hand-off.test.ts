@@ -219,6 +219,27 @@ describe('a hand-off', () => {
     expect(contents).toEqual(['1.450 Euro', '1.600 Euro']);
   });
 
+  it('also brings the version of a file that another colleague has made of it since', async () => {
+    const { engine, store, ada, ben, cleo } = colleagues();
+    const show = async ({ chat }: typeof ada, text: string) => {
+      const { id } = store.addMessage({ chatId: chat.id, author: 'agent', text: 'Hier' });
+      engine.attachments.bind([await upload(engine, chat.id, 'Vertrag.pdf', text)], id);
+      await setTimeout(5);
+    };
+    const passOn = async (to: string) => {
+      const fromMessage = engine.sendMessage(ada.chat.id, 'Gib Vertrag.pdf weiter').id;
+      handOff(engine, ada, to, {}, '', [], { fromMessage });
+      await setTimeout(5);
+    };
+    await show(ada, '1.450 Euro');
+    await passOn('Ben');
+    await show(ben, '1.600 Euro');
+    await passOn('Cleo');
+    const files = store.messages(cleo.chat.id).at(-1)?.attachments ?? [];
+    const contents = files.map(({ id }) => readFileSync(engine.attachments.path(id).path, 'utf8'));
+    expect(contents).toEqual(['1.450 Euro', '1.600 Euro']);
+  });
+
   it("keeps the person's file beside one of that name from a task that was given before", async () => {
     const { engine, store, turns, ada, ben, cleo } = colleagues();
     const place = { workspaceId: ada.agent.workspaceId, agentId: ada.agent.id, chatId: ada.chat.id };

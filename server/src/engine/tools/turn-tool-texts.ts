@@ -17,7 +17,9 @@ export function handOffText(colleagues: readonly string[]): ToolText {
           `Name des Kollegen oder „${RECEPTION_NAME}“.`,
         ),
         reason: text('Ein kurzer Satz, warum der Kollege passt, z. B. „Er macht bei uns die Buchhaltung.“'),
-        context: text('Optional: was der Kollege aus diesem Chat wissen muss, um direkt loszulegen.'),
+        context: text(
+          'Optional: was der Kollege aus diesem Chat wissen muss, um direkt loszulegen. Dateien, die er braucht, nennst du hier mit vollem Namen, sonst fehlen sie ihm.',
+        ),
       },
       ['to', 'reason'],
     ),

@@ -141,7 +141,8 @@ function byAge(a: Attachment, b: Attachment): number {
 
 /**
  * The files of the chat whose name stands in the words, newer versions that agents have made of these and the `known`
- * ones, and everything that agents have made after `since`. Of files from another chat, also the later versions there.
+ * ones, and everything that agents have made after `since`. Of files from another chat, or that a colleague got from
+ * this one, also the later versions there.
  * Of each order, only the newest file of a name counts.
  */
 function otherFiles(
@@ -174,8 +175,24 @@ function otherFiles(
   const delivered = made.filter((file) => file.chatId !== chatId);
   // Apps only take files from the task's own folder, and most agents of invited people have no shell to copy one.
   const results = resultsAt(store, words).filter(isReadable);
-  const elsewhere = [...delivered, ...results, ...handedOver.filter(isReadable)];
+  const passedOn = passedOnFrom(store, chatId, [...earlier, ...made]);
+  const elsewhere = [...delivered, ...results, ...[...handedOver, ...passedOn].filter(isReadable)];
   return newestOfEach(store, [...sent, ...made, ...results, ...correctionsOf(store, elsewhere)]);
+}
+
+/** The copies of these files that colleagues got with requests from this chat. */
+function passedOnFrom(store: Store, chatId: string, files: readonly Attachment[]): Attachment[] {
+  const [oldest] = [...files].sort(byAge);
+  const cardIds = oldest ? store.cardMessagesSince(chatId, oldest.created) : [];
+  const chatIds = cardIds.flatMap((id) => {
+    const card = store.message(id)?.card;
+    return card?.type === 'handoff' && card.direction === 'outgoing' ? card.chatId : [];
+  });
+  const sent = [...new Set(chatIds)].flatMap((id) => store.filesSentBefore(id, null, SEARCHED_MAX));
+  return sent.filter(
+    ({ name, created, messageId }) =>
+      chatsBefore({ store }, messageId).includes(chatId) && versionBefore(files, name, created),
+  );
 }
 
 /** The files of tasks to whose folders the words give a path. Agents get the results of others in this way. */

@@ -142,8 +142,7 @@ function byAge(a: Attachment, b: Attachment): number {
 /**
  * The files of the chat whose name stands in the words, newer versions that agents have made of these and the `known`
  * ones, and everything that agents have made after `since`. Of files from another chat, or that a colleague got from
- * this one, also the later versions there.
- * Of each order, only the newest file of a name counts.
+ * this one, also the later versions there. Of each order, only the newest file of a name counts.
  */
 function otherFiles(
   store: Store,
@@ -173,7 +172,7 @@ function otherFiles(
     chatsBefore({ store }, file.messageId).map((before) => ({ ...file, chatId: before })),
   );
   const delivered = made.filter((file) => file.chatId !== chatId);
-  // Apps only take files from the task's own folder, and most agents of invited people have no shell to copy one.
+  // Apps only take files of the task and its project, and most agents of invited people have no shell to copy others.
   const results = resultsAt(store, words).filter(isReadable);
   const passedOn = passedOnFrom(store, chatId, [...earlier, ...made]);
   const elsewhere = [...delivered, ...results, ...[...handedOver, ...passedOn].filter(isReadable)];

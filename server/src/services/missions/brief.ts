@@ -62,18 +62,16 @@ export function briefFor(engine: BriefEngine, mission: Mission, step: MissionSte
 }
 
 /**
- * A note for a step's task that goes on after a failure. Its order has the results that it builds on as they were at its
- * start, and people have them corrected before they try again. Empty without results.
+ * A note for a step's stopped task. Its order has the results that it builds on as they were at its start, and people have
+ * them corrected before they go on with it.
  */
 export function newestResults(engine: BriefEngine, mission: Mission, step: MissionStep): string {
   const results = resultsBefore(engine, mission, step);
   const max = longestPart(results);
-  return results.length === 0
-    ? ''
-    : sections(
-        'So sind die Ergebnisse der Schritte davor jetzt. Weichen sie von denen in deinem Auftrag ab, gelten diese:',
-        ...results.map((result) => resultText(result, max)),
-      );
+  return sections(
+    'So sind die Ergebnisse der Schritte davor jetzt. Weichen sie von früheren ab, gelten diese:',
+    ...results.map((result) => resultText(result, max)),
+  );
 }
 
 /** The excerpt that the step's task gets from the conversation in which the mission was given. */

@@ -14,7 +14,6 @@ import { changeCard } from '#services/announce.ts';
 import { norvLimitText } from '#services/budget/texts.ts';
 import { namedAgent, sameNameRefusal } from '#services/named-agent.ts';
 import { byPerson } from '#services/people/profile.ts';
-import { newestResults } from './brief.ts';
 import { cancelLater, cancelOldTasks } from './cancelled-tasks.ts';
 import { outdate, postSystemLine, refreshMissionCard, stepCount } from './cards.ts';
 import { isUsedUp, releaseHold } from './hold.ts';
@@ -234,7 +233,6 @@ function tryAgain(engine: MissionsEngine, mission: Mission, step: MissionStep): 
   setStep(store, step.id, { status: 'running', hint: null, reviews_failed: 0 });
   if (!stands) return;
   tasks.setStatus(task.id, 'new', { hint: null });
-  tasks.noteForNextRun(task.id, newestResults(engine, mission, step));
   tasks.resume(task.id);
 }
 

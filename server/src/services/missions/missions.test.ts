@@ -180,7 +180,7 @@ it('a wish is still known when the person has answered a question about it', asy
   expect(prompts.at(-1)).toMatch(/„Nur 80 Gäste, und ein anderer Saal“\n.* Welcher Saal\?“: „Der kleine“/);
 });
 
-it('a second try goes on with the task of a step that got stuck', async () => {
+it.each(['card', 'task'])('a second try on the %s goes on with a step that got stuck', async (place) => {
   const prompts: string[] = [];
   const scene = await missionScene((title, { input }) => {
     if (title === 'A') return input.prompt.includes('Nimm 2 €') ? 'Eintritt 2 €' : 'Eintritt 3 €';
@@ -193,7 +193,8 @@ it('a second try goes on with the task of a step that got stuck', async () => {
   // The person has the earlier result corrected first.
   addTaskMessage(scene.engine, scene.mission().steps[0]?.taskId ?? '', 'Nimm 2 €', OWNER_ID);
   await whenIdle(scene.engine);
-  scene.decide('retry');
+  if (place === 'card') scene.decide('retry');
+  else scene.engine.tasks.resume(scene.mission().steps[1]?.taskId ?? '');
   await whenIdle(scene.engine);
   expect(prompts[1]).toContain('mach da weiter, wo du aufgehört hast');
   expect(prompts[1]).toContain('Eintritt 2 €');

@@ -14,7 +14,7 @@ import { firstSentence, lines, sections, sentences } from '#prompts/text.ts';
 import { historyLines } from '#services/approval/later-words.ts';
 import { htmlToText } from '#services/memory/text.ts';
 import { queuePrompt, toldInTask } from '#services/tasks/prompts.ts';
-import { wordsSincePlan } from './brief.ts';
+import { newestResults, wordsSincePlan } from './brief.ts';
 import { askHowToGoOn, outdate, postCheck, postSystemLine, refreshMissionCard } from './cards.ts';
 import { cheapRun } from './helper-run.ts';
 import { budgetStop, isHeld, isUsedUp } from './hold.ts';
@@ -237,7 +237,7 @@ function stepPassed(
   summary: string | null,
   hint: string | null,
 ): void {
-  const { store, missions } = engine;
+  const { store, missions, tasks } = engine;
   const following = mission.steps.filter(
     ({ status, dependsOn }) => status !== 'dropped' && dependsOn.includes(step.id),
   );
@@ -246,6 +246,12 @@ function stepPassed(
   const asks = step.checkpoint && next.length === following.length;
   store.transaction(() => {
     setStep(store, step.id, { status: asks ? 'checkpoint' : 'done', summary, hint });
+    // People go on with a stopped task in several places, after they have had this result corrected.
+    for (const later of following) {
+      const task = later.taskId ? store.taskHead(later.taskId) : null;
+      if (task?.status !== 'blocked' && task?.status !== 'paused') continue;
+      tasks.noteForNextRun(task.id, newestResults(engine, mission, later));
+    }
     if (asks) {
       postCheck(engine, mission, {
         kind: 'checkpoint',

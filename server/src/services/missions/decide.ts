@@ -217,8 +217,8 @@ const ANSWERS: Record<CheckCard['kind'], (answer: Answer) => void> = {
 };
 
 /**
- * Goes on with the step's task, which knows what is done. A new one begins only after a finished or cancelled one, and
- * once the results on which the step builds are there, if a person is just having one of them corrected.
+ * Goes on with the step's task, which knows what is done. The step gets a new task instead if that one is finished or
+ * cancelled, or if a result on which the step builds is just being corrected. It then waits for the correction.
  */
 function tryAgain(engine: MissionsEngine, mission: Mission, step: MissionStep): void {
   const { store, tasks } = engine;

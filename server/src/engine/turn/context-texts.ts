@@ -12,6 +12,9 @@ import { inertSingleLine } from '#services/text.ts';
 /** The task's newest result card. */
 type ResultOf = (task: Task) => Pick<CardOf<'result'>, 'content' | 'files'> | null;
 
+/** What a task has done so far. */
+type WorkOf = (task: Task) => string;
+
 /** The most characters of an agent's last words in a task. A question usually stands at their end. */
 const LAST_WORDS_MAX = 1000;
 
@@ -30,17 +33,19 @@ export function withLastWords(store: Store, task: Task): Task {
 /**
  * Builds the `<news>` block: the tasks that ended since the agent last answered. A withheld task shows only its
  * status, because its result may contain untrusted text. `changed` has the colleagues' tasks of whose result the agent
- * knows only an old version. Empty if there are no tasks.
+ * knows only an old version. A cancelled task also shows what it has done, such as mails that went out, because people
+ * ask for the rest. Empty if there are no tasks.
  */
 export function newsText(
   tasks: readonly Task[],
   result: ResultOf,
   withheld: (taskId: string) => boolean = () => false,
   changed: ReturnType<Store['changedResults']> = [],
+  work: WorkOf = () => '',
 ): string {
   if (tasks.length + changed.length === 0) return '';
   const entries = tasks.map((task) =>
-    withheld(task.id) ? withheldEntry(task) : newsEntry(task, result(task)),
+    withheld(task.id) ? withheldEntry(task) : newsEntry(task, result(task), work),
   );
   return lines(
     '<news>',
@@ -61,10 +66,12 @@ function withheldEntry(task: Task): string {
   return `- Ein Auftrag von außen, aus einem Anruf oder ein Teilauftrag (${task.id}) ist ${statusWord(task)}. Sein Ergebnis steht in der Ergebniskarte im Chat — hier nicht, weil es Fremdes enthalten kann.`;
 }
 
-function newsEntry(task: Task, result: ReturnType<ResultOf>): string {
+function newsEntry(task: Task, result: ReturnType<ResultOf>, work: WorkOf): string {
   const hint = task.hint ? ` Hinweis: ${inertLine(task.hint)}` : '';
+  const done = task.status === 'cancelled' && work(task);
   return lines(
     `- Auftrag „${inertLine(task.title)}“ (${task.id}) ist ${statusWord(task)}.${hint}`,
+    done && `  Was davon schon getan ist: ${indentedWhole(inertText(done))}`,
     result && `  Ergebnis: ${indentedWhole(inertText(result.content))}`,
     result && result.files.length > 0 && `  Dateien: ${paths(task, result)}`,
   );

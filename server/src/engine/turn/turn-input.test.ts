@@ -182,6 +182,14 @@ describe('the input of a turn', () => {
     expect(titles(next, 'recently_done')).toEqual(['6', '5', '4']);
   });
 
+  it('says what a cancelled task has done, because the person may ask for the rest', async () => {
+    const { store, agent, chat, task, input } = answering();
+    const card = { type: 'approval', tool: 'mail_send', input: {}, status: 'approved' };
+    const values = { author: 'agent', agentId: agent.id, taskId: task('Sponsoren', 'cancelled') } as const;
+    putMessage(store, chat.id, { ...values, card: { ...card, title: 'Mail an Kern', outcome: 'done' } });
+    expect(await input()).toContain('Freigegeben und ausgeführt: Mail an Kern. Wiederhole es nicht.');
+  });
+
   it('shows results with their files, but no untrusted ones in a turn with tools', async () => {
     const { engine, store, chat, task, input } = answering();
     const outside = task('Anfrage', 'done');

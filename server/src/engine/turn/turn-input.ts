@@ -19,6 +19,7 @@ import { lines, sections } from '#prompts/text.ts';
 import { unreadNotes } from '#services/node/hub/run-files.ts';
 import { userName } from '#services/people/profile.ts';
 import { postedText } from '#services/routines/posted.ts';
+import { workSoFar } from '#services/tasks/prompts.ts';
 import { recallInCall } from '../call/call-turn.ts';
 import { excerptStart } from '../chats/chat-excerpt.ts';
 import type { Engine } from '../index.ts';
@@ -205,7 +206,13 @@ function taskBlocks(
   const results = store.resultCards([...ended, ...done].map(({ id }) => id));
   const resultOf = ({ id }: Task) => results.get(id) ?? null;
   return [
-    newsText(ended.map(withWords), resultOf, isWithheld, store.changedResults(agent.id, chat.id, since)),
+    newsText(
+      ended.map(withWords),
+      resultOf,
+      isWithheld,
+      store.changedResults(agent.id, chat.id, since),
+      (task) => workSoFar({ store }, task),
+    ),
     tasksSnapshot(
       loadTasks(visibleTasks.filter(isOpen)).map(withWords),
       {

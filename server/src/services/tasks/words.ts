@@ -79,13 +79,27 @@ export function takeUnreadWords(
   const sent = words.flatMap(({ attachments = [] }) => attachments).filter(({ kind }) => kind !== 'voice');
   const note = lines(
     `In dem Gespräch, aus dem dieser Auftrag kommt, hat der Nutzer inzwischen geschrieben oder gesagt${hint}:`,
-    ...wordLines(engine.store, reader, words),
+    ...wordLines(engine.store, reader, markOlder(engine, taskId, words)),
     !external && addSentFiles(engine, { id: taskId, agentId }, sent),
     'Diese Aktion lief deshalb noch nicht. Will er sie nicht mehr, lass sie und sag das im Ergebnis. Will er sie anders, etwa mit einer neueren Datei, ändere sie. Sonst ruf sie gleich noch einmal auf. Alles andere, was er da will, ist schon in Arbeit und nicht deine Aufgabe.',
   );
   news.told(note);
   return note;
 }
+
+/**
+ * Marks words that were written before a message that the task already got through `continue_task`. Its agent would take
+ * them, and the file that came with them, for the newer ones.
+ */
+function markOlder({ store, tasks }: WordsEngine, taskId: string, words: readonly Said[]): Said[] {
+  const passedOn = [...tasks.state.forwarded].flatMap(([key, to]) =>
+    to.taskId === taskId ? (store.message(key)?.created ?? []) : [],
+  );
+  const isOlder = ({ created }: Said) => passedOn.some((time) => created < time);
+  return words.map((said) => (isOlder(said) ? { ...said, text: `${OLDER} ${said.text}` } : said));
+}
+
+const OLDER = '[Älter als die letzte Nachricht, die du schon hast. Deren Worte und Dateien gehen vor.]';
 
 /** The words of people since a time that the task's agent has read, in the task and outside of it. Oldest first. */
 export function knownSince(engine: WordsEngine, taskId: string, time: Timestamp): Said[] {

@@ -164,6 +164,21 @@ test('an action that is held back for later words brings the corrected file that
   expect(readFileSync(join(run.runDir, 'attachments/Angebot.pdf'), 'utf8')).toBe('berichtigt');
 });
 
+test('words from before the message that was passed on to the task are marked as older', async () => {
+  const { tasks, store, agent, chat, task } = agentWithTasks();
+  const { id, check } = task();
+  const write = (text: string, second: number) =>
+    putMessage(store, chat.id, { text, created: `2999-01-01T00:00:0${second}.000Z` });
+  write('Klingt es so besser?', 1);
+  const messageId = write('Nimm diesen', 2);
+  write('Halt!', 3);
+  tasks.continueFromChat(id, { agentId: agent.id, chatId: chat.id, messageId });
+  expect(await check(SEND, MAIL)).toMatchObject({ message: expect.stringContaining('„Nimm diesen“') });
+  expect(await check(SEND, MAIL)).toMatchObject({
+    message: expect.stringMatching(/\n- \[Älter als [^\]]*\] Klingt es so besser\?\n- Halt!\n/),
+  });
+});
+
 describe('a late approval', () => {
   test('queues one run, and runs with its edits for the approved action only, once', async () => {
     const { task, queued } = agentWithTasks({ daemonOptions: { waitMs: 1 } });

@@ -99,7 +99,8 @@ function markOlder({ store, tasks }: WordsEngine, taskId: string, words: readonl
   return words.map((said) => (isOlder(said) ? { ...said, text: `${OLDER} ${said.text}` } : said));
 }
 
-const OLDER = '[Älter als die letzte Nachricht, die du schon hast. Deren Worte und Dateien gehen vor.]';
+const OLDER =
+  '[Älter als die letzte Nachricht, die du schon hast. Bei Widersprüchen gehen deren Worte und Dateien vor.]';
 
 /** The words of people since a time that the task's agent has read, in the task and outside of it. Oldest first. */
 export function knownSince(engine: WordsEngine, taskId: string, time: Timestamp): Said[] {

@@ -71,7 +71,7 @@ function newsEntry(task: Task, result: ReturnType<ResultOf>, work: WorkOf): stri
   const done = task.status === 'cancelled' && work(task);
   return lines(
     `- Auftrag „${inertLine(task.title)}“ (${task.id}) ist ${statusWord(task)}.${hint}`,
-    done && `  Was davon schon getan ist: ${indentedWhole(inertText(done))}`,
+    done && `  So weit war er: ${indentedWhole(inertText(done))}`,
     result && `  Ergebnis: ${indentedWhole(inertText(result.content))}`,
     result && result.files.length > 0 && `  Dateien: ${paths(task, result)}`,
   );

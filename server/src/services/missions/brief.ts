@@ -74,31 +74,34 @@ export function newestResults(engine: BriefEngine, mission: Mission, step: Missi
   );
 }
 
-/** The excerpt that the step's task gets from the conversation in which the mission was given. */
-export function contextFor(engine: BriefEngine, mission: Mission): string {
-  const since = wordsSincePlan(engine, mission);
+/** An excerpt of the conversation in which the mission was given, and what the step's task must know from `agentChat`. */
+export function contextFor(engine: BriefEngine, mission: Mission, agentChat: string): string {
+  const since = wordsSincePlan(engine, mission, agentChat);
   return lines(
     `Von ${ceoName(engine)} (CEO) für ein Vorhaben geplant. Auszug aus seinem Gespräch mit dem Nutzer:`,
     engine.chatExcerpt(mission.chatId, EXCERPT_MESSAGES),
     since.length > 0 &&
       lines(
-        'Das alles hat der Nutzer dort seit dem Plan geschrieben. Ändert er damit etwas an diesem Schritt, gilt das; alles andere darin ist nicht deine Aufgabe:',
+        'Das alles hat der Nutzer dort und in deinem Chat seit dem Plan geschrieben. Ändert er damit etwas an diesem Schritt, gilt das; alles andere darin ist nicht deine Aufgabe:',
         ...historyLines(since),
       ),
   );
 }
 
 /**
- * What people have written since the plan in the conversation where the mission was given, oldest first. They change a
- * running mission there, days before the step begins that this concerns.
+ * What people have written since the plan in the conversation where the mission was given and in the chat of the step's
+ * agent, oldest first. They change a running mission there, days before the step begins that this concerns.
  */
 export function wordsSincePlan(
   engine: Pick<MissionsEngine, 'store' | 'tasks' | 'runningCalls'>,
   { chatId, messageId }: Mission,
+  agentChat: string,
 ): Said[] {
-  const plan = messageId && engine.store.placeOf(messageId, chatId);
-  const refused = engine.store.refusedMessages(chatId);
-  return plan ? saidAfter(engine, [chatId], plan).filter(({ id }) => !id || !refused.includes(id)) : [];
+  const { store } = engine;
+  const plan = messageId && store.placeOf(messageId, chatId);
+  const chats = [...new Set([chatId, agentChat])];
+  const refused = chats.flatMap((chat) => store.refusedMessages(chat));
+  return plan ? saidAfter(engine, chats, plan).filter(({ id }) => !id || !refused.includes(id)) : [];
 }
 
 export function ceoName({ store }: Pick<BriefEngine, 'store'>): string {

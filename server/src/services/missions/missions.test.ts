@@ -380,15 +380,18 @@ it('later steps and their reviews know what a person has changed since the plan,
   await scene.begin('A!', 'B < A');
   await whenIdle(engine);
   putMessage(store, chat.id, { text: 'Der Katalog hat nur 48 Seiten.' });
+  putMessage(store, store.chatForAgent(scene.ada.id, OWNER_ID)?.id ?? '', { text: 'Es kommen 80 Gäste.' });
   for (let nr = 0; nr < 9; nr++) putMessage(store, chat.id, { text: `Frage ${nr}` });
   addTaskMessage(engine, scene.mission().steps[0]?.taskId ?? '', 'Der Eintritt ist 6 €.', OWNER_ID);
   await whenIdle(engine);
   scene.decide('continue');
   await whenIdle(engine);
 
-  expect(prompts).toEqual([expect.stringContaining('Der Katalog hat nur 48 Seiten.')]);
+  expect(prompts).toEqual([
+    expect.stringMatching(/Der Katalog hat nur 48 Seiten\.[\s\S]*Es kommen 80 Gäste\./),
+  ]);
   const reviews = scene.runtime.runs.flatMap(({ prompt }) => (/^Schritt: /m.test(prompt) ? prompt : []));
-  expect(reviews.map((prompt) => [/6 €/.test(prompt), /48 Seiten/.test(prompt)])).toEqual([
+  expect(reviews.map((prompt) => [/6 €/.test(prompt), /48 Seiten[\s\S]*80 Gäste/.test(prompt)])).toEqual([
     [false, false],
     [true, true],
     [false, true],

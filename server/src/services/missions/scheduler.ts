@@ -110,7 +110,7 @@ function startStep(engine: MissionsEngine, mission: Mission, step: MissionStep):
   if (!chat) return fail(`${agent.name} hat keinen Chat mit dir.`);
 
   const description = briefFor(engine, mission, step);
-  const context = contextFor(engine, mission);
+  const context = contextFor(engine, mission, chat.id);
   store.transaction(() => {
     // A step's costs are those of its current task, so the costs of an earlier task move to the mission.
     if (step.taskId) addExtraCost(store, mission.id, step.costEur);

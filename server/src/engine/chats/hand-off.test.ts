@@ -293,6 +293,25 @@ describe('a hand-off', () => {
     expect(turns.at(-1)?.prompt).not.toContain(`${results}/Plakat.pdf`);
   });
 
+  it('is read while the colleague waits for an approval, whose card stays open', async () => {
+    const { engine, store, turns, ada, ben } = colleagues();
+    const { chat, agent } = ben;
+    const call = { runId: null, taskId: null, tool: 'x', input: {}, effect: 'communicate' } as const;
+    const approvalId = store.createApproval({ ...call, chatId: chat.id, agentId: agent.id });
+    const { id } = store.addMessage({
+      ...{ chatId: chat.id, author: 'agent', agentId: agent.id },
+      card: {
+        ...{ type: 'approval', approvalId, title: 'Angebot senden', reason: '', status: 'open' },
+        ...{ taskId: null, tool: 'x', input: {}, effect: 'communicate', preview: { kind: 'text', text: '' } },
+      },
+    });
+    engine.enqueue(chat.id, () => engine.tasks.awaitCard(id, new AbortController().signal));
+    await expect.poll(() => engine.tasks.cards.isAwaited(id)).toBe(true);
+    pass(engine, ada, 'Ben');
+    await expect.poll(() => turns.length).toBe(1);
+    expect(store.message(id)?.card).toMatchObject({ status: 'open' });
+  });
+
   it('says that the request was spoken in a call', async () => {
     const { engine, store, turns, ada, ben } = colleagues();
     pass(engine, ada, 'Ben', { call: true });

@@ -207,5 +207,7 @@ function post(
   engine.emitMessage(outgoing, true);
   for (const arrival of arrivals) engine.emitMessage(arrival, false);
   engine.emitMessage(copy, true);
+  // The colleague may wait on a card there. These words can speak against it, so they come before its decision.
+  engine.tasks.endChatWaits(to.id);
   return copy;
 }

@@ -359,8 +359,8 @@ export class Tasks {
   }
 
   /**
-   * Lets a turn of this chat end that waits on a card, because a person is calling the agent. The card stays open, and
-   * its decision starts a new turn.
+   * Lets a turn of this chat end that waits on a card, because a person is calling the agent or a colleague has passed
+   * their words on to it. The card stays open, and its decision starts a new turn.
    */
   endChatWaits(chatId: string): void {
     endChatWaits(this.#engine, chatId);

@@ -1,5 +1,6 @@
 /** Builds the task description and the context for the agent of a step. */
 
+import { basename } from 'node:path';
 import type { Mission, MissionStep } from '@norv/shared/records/mission';
 import type { Task } from '@norv/shared/records/task';
 import { RESULT_REQUEST } from '@norv/shared/tasks';
@@ -145,14 +146,26 @@ function attemptOf(engine: BriefEngine, mission: Mission, step: MissionStep): Ea
   return { heading: headingOf(step), content, files: filesOf(engine, task, files) };
 }
 
-/** The full paths of the task's files and pages that other agents can read. */
+/**
+ * The full paths of the task's files and pages that other agents can read: those that its agent has named in the result,
+ * and those that people see in the chat.
+ */
 function filesOf(engine: BriefEngine, task: Task, files: readonly ResultFile[]): string[] {
   const { artifacts, config, store, tasks } = engine;
   const { usable } = tasks.sharedFiles(task, files);
+  const named = new Set(usable.map((path) => basename(path)));
+  const shown = store
+    .messagesForTask(task.id)
+    .flatMap(({ author, attachments = [] }) => (author === 'agent' ? attachments : []))
+    .filter(({ name }) => !named.has(name));
+  // Of the versions of a file, the last one counts.
+  const newest = new Map(shown.map(({ name, id }) => [name, store.attachmentPath(id)]));
   // A page that was made from one of the files says the same.
-  if (artifacts.resultSource(task.id, files)) return usable;
-  const pages = store.artifacts({ taskId: task.id }).flatMap(({ id }) => store.artifactPath(id) ?? []);
-  return [...usable, ...pages.filter((path) => config.workAnchor(path) !== null)];
+  const pages = artifacts.resultSource(task.id, files)
+    ? []
+    : store.artifacts({ taskId: task.id }).map(({ id }) => store.artifactPath(id));
+  const others = [...newest.values(), ...pages].flatMap((path) => path ?? []);
+  return [...usable, ...others.filter((path) => config.workAnchor(path) !== null)];
 }
 
 function readableTask({ store }: BriefEngine, { chatId }: Mission, { taskId }: MissionStep): Task | null {

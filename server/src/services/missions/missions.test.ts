@@ -754,12 +754,31 @@ it('names only those result files that the next task can read, also in a project
   const files = Array.from(orders[2]?.matchAll(/^Dateien: (.*)$/gm) ?? [], ([, list = '']) =>
     list.split(', '),
   );
+  // Nobody else can read a hidden file, but its copy from the chat.
   expect(files.flat().map((path) => `${basename(path)} ${readFileSync(path, 'utf8')}`)).toEqual([
     'A.md A',
     'entwurf.md A',
+    'notizen.md A',
     'B.md B',
     'entwurf.md B',
+    'notizen.md B',
   ]);
+});
+
+it('gives the next step a file that the chat shows, also if the result does not name it', async () => {
+  const orders: string[] = [];
+  const scene = await missionScene(async (_title, { input }) => {
+    orders.push(input.system);
+    if (orders.length === 1) {
+      mkdirSync(join(input.cwd, 'outputs'), { recursive: true });
+      writeFileSync(join(input.cwd, 'outputs/Angebot.txt'), '1.250 €');
+    }
+    return 'Das Angebot steht.';
+  });
+  await scene.begin('A', 'B < A');
+  await whenIdle(scene.engine);
+  const path = /^Dateien: (.*Angebot\.txt)$/m.exec(orders[1] ?? '')?.[1] ?? '';
+  expect(readFileSync(path, 'utf8')).toBe('1.250 €');
 });
 
 it('gives a page that a step has made to the next step, and its text to the review', async () => {

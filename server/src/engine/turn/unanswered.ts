@@ -27,6 +27,8 @@ import type { Answer, Turn } from './turn.ts';
 const ANSWERED_KEY = 'answered:';
 /** A prompt has all messages that people write before their agent begins: the first of many may call something off. */
 const MESSAGES_MAX = 200;
+/** How many of the person's last messages can be one request: the words themselves, and answers to questions about it. */
+const REQUEST_MESSAGES = 3;
 
 const ALSO_APPROVED = 'Hat er darin eine Aktion abgesagt oder geändert, gilt das auch für eine freigegebene.';
 
@@ -167,8 +169,10 @@ export function readerOf({ store }: Engine, turn: Turn): Pick<Reader, 'chats' | 
     : isWakeUp(turn)
       ? store.messages(chat.id, 1, true)[0]?.id
       : (newestMessage(turn) ?? fromMessage);
+  // People correct a request that was passed on where they gave it, also after they have answered this agent's question.
+  const asked = fromMessage ? store.humanMessages(chat.id, REQUEST_MESSAGES, fromMessage) : [];
   return {
-    chats: [chat.id, ...(options.chain?.length ? chatsBefore({ store }, fromMessage) : [])],
+    chats: [...new Set([chat.id, ...asked.flatMap(({ id }) => chatsBefore({ store }, id))])],
     until: (read && store.placeOf(read)) || null,
   };
 }

@@ -1,8 +1,11 @@
 import { mkdirSync, symlinkSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { describe, expect, it, vi } from 'vitest';
-import { testProject, testVault } from '#db/store/testing.ts';
+import { testAgent, testProject, testVault } from '#db/store/testing.ts';
 import { Engine } from '#engine/index.ts';
+import type { Turn } from '#engine/turn/turn.ts';
+import { readerOf } from '#engine/turn/unanswered.ts';
+import { markCopy } from '#services/approval/handed-over.ts';
 import { NO_CARD_YET } from '#services/tasks/cards/texts.ts';
 import type { ApprovalDecision } from '#services/tasks/types.ts';
 import { PAUSE } from './gate.ts';
@@ -401,6 +404,23 @@ it('refuses an outward action once with what the person has written since the tu
   expect(await check(SEND, MAIL)).toMatchObject({ behavior: 'allow' });
   nextTurn();
   expect(await check(SEND, MAIL)).toMatchObject({ behavior: 'allow' });
+});
+
+it('holds an approved mail back once the person has corrected the request where a colleague got it', async () => {
+  const chat = mailer();
+  const { engine, check, gate } = chat;
+  const { store } = engine;
+  const say = (chatId: string, text: string) => store.addMessage({ chatId, author: 'human', text }).id;
+  const { chat: source } = testAgent(store, { name: 'Ben' });
+  markCopy(engine, say(chat.chat.id, 'Clara soll das Angebot schicken'), [source.id]);
+  const messageId = say(chat.chat.id, 'An kunde@firma.de');
+  const turn = { chat: chat.chat, fromMessage: messageId, options: { messageId } } as Turn;
+  Object.assign(gate.reader, readerOf(engine, turn));
+  const waiting = check(SEND, MAIL);
+  say(source.id, 'Es kostet doch 4.400 €');
+  decide(chat, { decision: 'approve' });
+  expect(await waiting).toEqual({ behavior: 'deny', message: expect.stringContaining('doch 4.400 €') });
+  expect(await check(SEND, MAIL)).toEqual({ behavior: 'allow', updatedInput: MAIL });
 });
 
 it('holds an outward action back until the last words of a call are recognised', async () => {

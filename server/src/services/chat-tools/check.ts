@@ -46,7 +46,7 @@ import {
   namesAccount,
 } from '#services/approval/same-call.ts';
 import type { ChangeNote } from '#services/approval/unread-news.ts';
-import { heldByWords, openSentence, saidAfter } from '#services/approval/unread-words.ts';
+import { heldByWords, openSentence, saidAfter, unreadWords } from '#services/approval/unread-words.ts';
 import { showUnused } from '#services/approval/unused.ts';
 import { OTHER_ACCOUNT } from '#services/apps/oauth/errors.ts';
 import { browserObstacle, pageObstacle } from '#services/computers/browser-tools/obstacle.ts';
@@ -391,6 +391,11 @@ async function askPerson(
       const isBrowser = call.tool.startsWith(BROWSER_PREFIX);
       const obstacle = isBrowser && (await otherPage(engine, gate, call, signal));
       if (obstacle) return deny(obstacle);
+      // New words in this chat end the wait, but the person may also have corrected the request where they gave it.
+      const approval = engine.store.approval(approvalId);
+      const isCorrected = unreadWords(engine, gate.reader, approval).length > 0;
+      const words = isCorrected && heldByWords(engine, gate.reader, gate.news, approval);
+      if (words) return deny(words);
       // An equal call may have used the approval before this one continued.
       return useApproval(engine, gate, approvalId, message.id)
         ? runApproved(engine, gate, call, approvalId, outcome, signal)

@@ -2,7 +2,7 @@ import type { CardOf } from '@norv/shared/records/cards';
 import type { GroupSummary } from '@norv/shared/records/round';
 import { useRef, useState } from 'react';
 import { flushSync } from 'react-dom';
-import { formatClock } from '../../client/format.ts';
+import { formatShortDateTime } from '../../client/format.ts';
 import { cx } from '../../ui/cx.ts';
 import { MarkdownView } from '../../widgets/markdown/markdown-view.tsx';
 import { SectionLabel } from '../../widgets/panel.tsx';
@@ -54,7 +54,7 @@ export function RoundSummaryBlock({ summary }: { summary: GroupSummary }) {
         <MarkdownView text={summary.text} className="text-ui text-text-2" />
       </div>
       <p className="flex items-center justify-between gap-2 text-label text-text-3">
-        Stand {formatClock(summary.created)}
+        Stand {formatShortDateTime(summary.created)}
         <button
           type="button"
           aria-expanded={open}

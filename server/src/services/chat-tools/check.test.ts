@@ -420,6 +420,7 @@ it('holds an approved mail back once the person has corrected the request where 
   say(source.id, 'Es kostet doch 4.400 €');
   decide(chat, { decision: 'approve' });
   expect(await waiting).toEqual({ behavior: 'deny', message: expect.stringContaining('doch 4.400 €') });
+  expect(engine.waiting.ready({ cause: 'card' })).toEqual([]);
   expect(await check(SEND, MAIL)).toEqual({ behavior: 'allow', updatedInput: MAIL });
 });
 

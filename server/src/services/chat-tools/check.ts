@@ -395,7 +395,11 @@ async function askPerson(
       const approval = engine.store.approval(approvalId);
       const isCorrected = unreadWords(engine, gate.reader, approval).length > 0;
       const words = isCorrected && heldByWords(engine, gate.reader, gate.news, approval);
-      if (words) return deny(words);
+      if (words) {
+        // The agent can still repeat the call, and needs no turn that tells it of the approval.
+        engine.waiting.told(engine.waiting.of({ cause: 'card', ref: message.id, chatId: gate.chatId }));
+        return deny(words);
+      }
       // An equal call may have used the approval before this one continued.
       return useApproval(engine, gate, approvalId, message.id)
         ? runApproved(engine, gate, call, approvalId, outcome, signal)

@@ -64,7 +64,7 @@ export const TASK_STATUS_TEXT: Readonly<Record<TaskStatus, string>> = {
 const AWAITED =
   'fertig, aber der nächste Schritt seines Vorhabens baut auf dem Ergebnis auf. Will der Nutzer es ändern, dann nur im Auftrag selbst, denn von einer Fassung im Chat erfährt der Schritt nichts';
 
-/** What an agent tells a person who has a result corrected that others have used already. */
+/** Tells an agent to warn people who correct a result from which later steps of a mission were already made. */
 const ALSO_THERE =
   'Ändert der Nutzer es jetzt, sag ihm, dass dort noch die Fassung davor steckt und er dort auch Bescheid geben muss';
 
@@ -149,7 +149,7 @@ export function missionLine({ goal, done, total, question }: ListedMission): str
 }
 
 const OTHER_PLAN = ' (Plan in einem anderen Gespräch)';
-/** Without this, the CEO would promise a change that no step learns of, or order the work a second time. */
+/** Tells the CEO how changes reach a mission. It would otherwise promise one that no step learns of. */
 const MISSION_CHANGES =
   'Ändert der Nutzer etwas an einem Vorhaben, lesen es dessen weitere Schritte von selbst, aber nur, wenn er es im Gespräch mit dem Plan schreibt. Sag ihm, dass fertige Schritte bleiben, wie sie sind, und vergib keine selbst.';
 const MISSION_BUTTONS =

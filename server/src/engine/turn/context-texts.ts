@@ -12,7 +12,7 @@ import { inertSingleLine } from '#services/text.ts';
 /** The task's newest result card. */
 type ResultOf = (task: Task) => Pick<CardOf<'result'>, 'content' | 'files'> | null;
 
-/** What a task has done so far. */
+/** Describes the work that a task had done before it was cancelled. */
 type WorkOf = (task: Task) => string;
 
 /** The most characters of an agent's last words in a task. A question usually stands at their end. */

@@ -181,8 +181,7 @@ function taskBlocks(
   const ended = hasNews ? store.tasksEndedSince(agent.id, principal, since) : [];
   const visibleTasks = latestTasks.filter(({ chatId }) => store.inContext(chatId, principal));
   const isOpen = (task: Pick<Task, 'id' | 'status'>) =>
-    isUnfinished(task) ||
-    (task.status === 'done' && (missions.isAwaited(task.id) || missions.stepsMadeFrom(task.id).length > 0));
+    isUnfinished(task) || (task.status === 'done' && missions.hasStepsAfter(task.id));
   // Load full records only for the tasks that the prompt mentions; most tasks are old and left out.
   const loadTasks = (rows: { id: string }[]) => store.tasksById(rows.map(({ id }) => id));
   const done = loadTasks(

@@ -10,7 +10,7 @@ import type { GatewayCheck, GatewayContext } from '#services/apps/gateway/types.
 import type { OfficeRun } from '#services/tasks/types.ts';
 import { FakeComputers } from '../../../../test/fakes/computers.ts';
 import { attachmentFiles } from './apps.ts';
-import { PAUSE } from './gate.ts';
+import { type ChatGate, PAUSE } from './gate.ts';
 import type { TurnOrigin } from './index.ts';
 import { type WorkingChat, workingChat } from './testing.ts';
 
@@ -37,6 +37,17 @@ const place = (values: Partial<RunLocation>): RunLocation => ({
   ...values,
 });
 const container = { location: 'container', start: () => expect.fail() } as const;
+
+/** What the apps get for a chat: its context, and the check before each call. */
+function gatewayOf(engine: WorkingChat['engine'], gate: ChatGate) {
+  let gateway: { context: GatewayContext; ask: GatewayCheck } | undefined;
+  engine.apps.gatewayTools = (context, ask) => {
+    gateway = { context, ask };
+    return [];
+  };
+  engine.chatRun.appsTools(gate);
+  return gateway ?? expect.fail();
+}
 
 test("only the owner's containers have a shell, and all containers create PDFs, also on a laptop", () => {
   const owners = workingChat();
@@ -114,14 +125,7 @@ test('after a turn, a project gets what its agent has written, and all changes o
 test('an app call sends the files that its card showed, even if it was approved late', async () => {
   const chat = workingChat({}, { daemonOptions: { waitMs: 1 } });
   const { engine, gate, card, nextTurn } = chat;
-  let context: GatewayContext | undefined;
-  let ask: GatewayCheck = () => expect.fail();
-  engine.apps.gatewayTools = (given, check) => {
-    context = given;
-    ask = check;
-    return [];
-  };
-  engine.chatRun.appsTools(gate);
+  const { context, ask } = gatewayOf(engine, gate);
   const file = {
     path: '/a',
     name: 'a.png',
@@ -140,12 +144,12 @@ test('an app call sends the files that its card showed, even if it was approved 
     files: [file],
   };
   expect(await ask(call)).toEqual({ allowed: false, message: PAUSE });
-  const before = context?.runId;
+  const before = context.runId;
   const { message } = card('approval');
   engine.tasks.decideApproval(message.id, { decision: 'approve' }, { kind: 'human', userId: 'usr_owner' });
 
   nextTurn();
-  expect(context?.runId).not.toBe(before);
+  expect(context.runId).not.toBe(before);
   const swapped = { ...call, files: [{ ...file, sha256: 'cd' }] };
   expect(await ask(swapped)).toEqual({ allowed: false, message: PAUSE });
   nextTurn();
@@ -195,16 +199,9 @@ test("a mail from a project takes the project's file, and not the agent's older 
     return [];
   };
   chatRun.workTools(agent, gate);
-  let context: GatewayContext | undefined;
-  let ask: GatewayCheck = () => expect.fail();
-  engine.apps.gatewayTools = (given, check) => {
-    context = given;
-    ask = check;
-    return [];
-  };
-  engine.chatRun.appsTools(gate);
+  const { context, ask } = gatewayOf(engine, gate);
   const send = async (path: string) => {
-    const found = context?.urlFile?.(path);
+    const found = context.urlFile?.(path);
     if (!found || 'error' in found) return expect.fail(found?.error);
     const answer = await ask({
       tool: 'mcp__apps__post__send_mail',

@@ -46,6 +46,7 @@ import { reopenStep, taskEnded } from './review.ts';
 import {
   activeMissionIds,
   activeMissionsOf,
+  hasStepsAfter,
   isAwaited,
   missionsFor,
   openChecks,
@@ -105,6 +106,11 @@ export class Missions {
   /** Returns the step for which the task works or last worked. Null if the task belongs to no mission. */
   stepOfTask(taskId: string): { missionId: string; stepId: string } | null {
     return stepOfTask(this.#engine.store, taskId);
+  }
+
+  /** Whether steps of a running mission build on the result of the task, begun or not. */
+  hasStepsAfter(taskId: string): boolean {
+    return hasStepsAfter(this.#engine.store, taskId);
   }
 
   /** Whether a step that has not begun will build on the result of the task, so that corrections must get into it. */

@@ -19,6 +19,17 @@ import { missionScene } from './testing.ts';
 
 const asksForReplan = (schema: object | undefined) => JSON.stringify(schema)?.includes('"action"');
 
+/** A turn of an agent whose prompt has nothing but what it gets to know. */
+const EMPTY_TURN = {
+  text: '',
+  searchText: '',
+  runId: 'run_1',
+  sessionRef: null,
+  hash: '',
+  system: '',
+  wakeCall: null,
+};
+
 it('runs three steps at once, stops at a checkpoint and names the sum of all costs', async () => {
   const waiting = new Map<string, (result: string) => void>();
   const scene = await missionScene((title) => new Promise((end) => waiting.set(title, end)));
@@ -332,16 +343,7 @@ it("a correction in the agent's chat gets into the finished step on whose result
   const chat = store.chat(task?.chatId ?? '');
   if (!task || !chat) throw new Error('unreachable');
   const messageId = putMessage(store, chat.id, { text: 'Keine Nüsse!', created: '2999-01-01T00:00:00.000Z' });
-  const ask = {
-    text: '',
-    searchText: '',
-    runId: 'run_1',
-    sessionRef: null,
-    hash: '',
-    system: '',
-    wakeCall: null,
-  };
-  const { input } = await chatInput(engine, ada, chat, ask);
+  const { input } = await chatInput(engine, ada, chat, EMPTY_TURN);
   expect(input).toContain(`(id ${task.id}, mit continue_task weitergeben)`);
 
   const pass = () => engine.tasks.continueFromChat(task.id, { agentId: ada.id, chatId: chat.id, messageId });
@@ -405,20 +407,11 @@ it('an agent knows which steps were made from its result when a person has it co
   await whenIdle(engine);
   const chat = store.chat(store.taskChat(scene.mission().steps[0]?.taskId ?? '') ?? '');
   if (!chat) throw new Error('unreachable');
-  const ask = {
-    text: '',
-    searchText: '',
-    runId: 'run_1',
-    sessionRef: null,
-    hash: '',
-    system: '',
-    wakeCall: null,
-  };
   const madeFromIt = /^- „A“ — fertig\. Aus diesem Ergebnis entstand schon „X“ \(Ben\): /m;
-  expect((await chatInput(engine, ada, chat, ask)).input).toMatch(madeFromIt);
+  expect((await chatInput(engine, ada, chat, EMPTY_TURN)).input).toMatch(madeFromIt);
   scene.decide('continue');
   await whenIdle(engine);
-  expect((await chatInput(engine, ada, chat, ask)).input).not.toMatch(madeFromIt);
+  expect((await chatInput(engine, ada, chat, EMPTY_TURN)).input).not.toMatch(madeFromIt);
 });
 
 it('a step that a person has stopped begins again with what they have had corrected meanwhile', async () => {
@@ -754,7 +747,7 @@ it('names only those result files that the next task can read, also in a project
   const files = Array.from(orders[2]?.matchAll(/^Dateien: (.*)$/gm) ?? [], ([, list = '']) =>
     list.split(', '),
   );
-  // Nobody else can read a hidden file, but its copy from the chat.
+  // The hidden file ".notizen.md" is closed to other agents, so they get the copy that the chat shows.
   expect(files.flat().map((path) => `${basename(path)} ${readFileSync(path, 'utf8')}`)).toEqual([
     'A.md A',
     'entwurf.md A',

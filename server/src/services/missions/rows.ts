@@ -243,6 +243,11 @@ export function stepsMadeFrom(store: Store, taskId: string): MissionStep[] {
   return stepsAfter(store, taskId).filter(({ status }) => begun.includes(status));
 }
 
+/** Whether steps of a running mission build on the result of the task, begun or not. */
+export function hasStepsAfter(store: Store, taskId: string): boolean {
+  return stepsAfter(store, taskId).some(({ status }) => status !== 'dropped');
+}
+
 /** The steps of a running mission that build on the result of the task. */
 function stepsAfter(store: Store, taskId: string): MissionStep[] {
   const found = stepOfTask(store, taskId);

@@ -274,7 +274,7 @@ export function newerInProject(
   files: readonly UrlFile[],
 ): string | null {
   const newer = files.flatMap(({ path, name, modified, sha256 }) => {
-    // What a person has sent is no copy of the project's file.
+    // Only files that an agent has made are copied to the project. One that a person has sent is not.
     const isCopy = path.split(sep).includes(OUTPUTS_DIR) && !isVisibleBelow(workDir, path);
     const result = isCopy && modified && newerResult(engine, workDir, name, new Date(modified));
     return result && sha256Hex(result.data) !== sha256 ? result.path : [];

@@ -275,7 +275,7 @@ export function workSoFar(
   );
 }
 
-/** What people have written and decided in the task, oldest first. */
+/** Returns the messages and decisions of people in a task as texts, oldest first. */
 export function toldInTask(
   { store }: Pick<Engine, 'store'>,
   { id: taskId, chatId }: Pick<Task, 'id' | 'chatId'>,

@@ -20,12 +20,12 @@ type AboutEngine = Pick<Engine, 'store' | 'config' | 'projects' | 'tasks'>;
 /** The most characters of a person's words that agents read beside a file. */
 const WORDS_MAX = 150;
 
-/** What agents read beside a file: where it comes from, and where its project has a newer one of that name. */
+/** Describes a file for agents: where it comes from, and where its project has a newer one of that name. */
 export function aboutFile(engine: AboutEngine, file: Attachment): string {
   return [originOf(engine.store, file), newerPlace(engine, file)].filter(Boolean).join(', ');
 }
 
-/** Colleagues correct a project's files there, while the chats keep them as they were. */
+/** Names the newer version of a file in its project. Colleagues correct it there, while chats keep the old one. */
 function newerPlace(engine: AboutEngine, { id, chatId, name }: Attachment): string {
   const project = engine.store.project(engine.store.chatProject(chatId) ?? '');
   const file = project && storedFile(engine, id);

@@ -40,11 +40,14 @@ const PAYMENT_DAYS = 25;
  * title says that the action would happen once more: a routine may ask again each morning for the payment that still
  * waits, and people would take the second card for the first. So does the title of a payment if the same one waits in a
  * round or was approved a short time ago. Call in the transaction that stores the card.
+ *
+ * `about` has the names behind the ids in the call, if they are known.
  */
 export function distinctTitle(
   engine: Pick<Engine, 'store' | 'emit' | 'now' | 'tasks'>,
   chatId: string,
   call: NewCard,
+  about = '',
 ): string {
   const { title, stored, messageId } = call;
   // A card that the call takes over may be older than the others.
@@ -76,7 +79,7 @@ export function distinctTitle(
     const isUncertain = paid.isUncertain || call.tool === ANNOUNCE_TOOL;
     repetition = `${AGAIN} ${isUncertain ? 'nach dem Versuch vom' : 'wie am'} ${day}`;
   }
-  return [...own, repetition, title].filter(Boolean).join(' · ');
+  return [...own, repetition, about, title].filter(Boolean).join(' · ');
 }
 
 /**

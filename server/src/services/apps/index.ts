@@ -35,6 +35,7 @@ import { reportSignInRequired, setOauthClient } from './connections/sign-in.ts';
 import { provisionSignIns, repairAtStart } from './connections/upkeep.ts';
 import { agentAppsText } from './gateway/enablements.ts';
 import { classification, gatewayTools, plannedFiles } from './gateway/index.ts';
+import { KnownNames } from './gateway/known-names.ts';
 import { slugOf } from './gateway/names.ts';
 import {
   callSource,
@@ -75,6 +76,7 @@ export class Apps {
   readonly rows: ConnectionRows;
   readonly pool: ClientPool;
   readonly oauth: OAuthBroker;
+  readonly names = new KnownNames();
   /** The latest check of each connection, running or finished. */
   readonly latestChecks = new Map<string, Promise<ListingCounts>>();
   /** Set by the engine. */

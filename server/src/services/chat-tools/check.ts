@@ -438,7 +438,7 @@ function postCard(
   return store.transaction(() => {
     const described = { ...asked, title: ownTitle, preview, messageId: open?.message.id };
     replaceOlderVersions(engine, gate, described);
-    const title = distinctTitle(engine, chatId, described);
+    const title = distinctTitle(engine, chatId, described, classification.about);
     const { effect } = classification;
     const values = { runId: gate.turn, taskId: null, tool, input, effect, chatId };
     const approvalId = open?.card.approvalId ?? store.createApproval({ ...values, agentId: agent.id });

@@ -12,6 +12,8 @@ export interface Classification {
   isAlsoChange?: boolean;
   /** One sentence about what will happen. */
   title: string;
+  /** The names behind the ids in the call, as the app has given them. The card's title begins with them. */
+  about?: string;
   preview: Preview;
   /** The connected app that the call goes to. */
   app?: CardApp;

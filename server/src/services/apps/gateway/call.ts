@@ -65,7 +65,7 @@ export async function callTool(
     apps,
     tool,
     input,
-    classifyCall(tool, input, event ?? input),
+    classifyCall(tool, input, event ?? input, event ? '' : apps.names.describe(tool, context, input)),
     attached.files,
     context,
     signal,
@@ -99,7 +99,9 @@ export async function callTool(
     context.step?.(`${tool.connectionName}: Datei ${name} als Daten übergeben (data:-URL)`);
   }
   const result = await send(apps, run, tool, embedded.input, classification.effect, signal);
-  return truncateResult(await withNewListing(apps, tool, result));
+  const answer = truncateResult(await withNewListing(apps, tool, result));
+  apps.names.learn(tool, context, mail.input, answer, classification.effect !== 'read');
+  return answer;
 }
 
 /**

@@ -20,9 +20,9 @@ const TOOL_TITLE_MAX = 120;
 
 /**
  * Classifies one call for the approval policy. The card's title describes `subject`: the input, or the appointment for
- * which the input has only an id.
+ * which the input has only an id. `about` names what other ids in the input stand for.
  */
-export function classifyCall(tool: VisibleTool, input: unknown, subject = input): Classification {
+export function classifyCall(tool: VisibleTool, input: unknown, subject = input, about = ''): Classification {
   const { connectionName, account, name } = tool;
   const effect = callEffect(tool, input);
   // The doubt about a tool's changes remains if the call also writes to people.
@@ -65,6 +65,7 @@ export function classifyCall(tool: VisibleTool, input: unknown, subject = input)
     app,
     title: callTitle(subject, `${sender}: ${cut(tool.title || name, TOOL_TITLE_MAX)}`, { unitOf, known }),
     preview: fieldsPreview(input, unitOf),
+    ...(about && { about }),
     ...doubt,
     ...(isOpenChange && { unknownTool: undefined }),
   };

@@ -4,7 +4,8 @@
  *
  * A call looks its tool up, classifies it, plans the files in its URL fields and waits for the run's approval check.
  * Then it looks the tool up again, reads the approved files, calls the server, writes the audit entry and caps the
- * result (`call.ts`). Nothing is sent if an earlier step refuses. The gateway keeps no state between calls.
+ * result (`call.ts`). Nothing is sent if an earlier step refuses. Between calls, the gateway keeps only the names that
+ * apps have given with their ids, for the titles of cards (`known-names.ts`).
  *
  * Keep in mind:
  * - A connection's check classifies each listed tool once and quarantines the destructive and the newly writing ones
@@ -61,7 +62,7 @@ export function classification(
   input: unknown,
 ): Classification | null {
   const tool = gatewayTarget(apps, viewer, gatewayName);
-  return tool && classifyCall(tool, input);
+  return tool && classifyCall(tool, input, input, apps.names.describe(tool, viewer, input));
 }
 
 export function plannedFiles(

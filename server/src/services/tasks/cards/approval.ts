@@ -270,7 +270,9 @@ function describeChange(
   const files = approvalFiles(engine, approval.id) ?? [];
   const hasOwnTitle = !isTitled(card.title, classify(tool, approval.input, context).title);
   return {
-    title: hasOwnTitle ? changedTitle(card.title, approval.input, shown) : classification.title,
+    title: hasOwnTitle
+      ? changedTitle(card.title, approval.input, shown)
+      : [classification.about, classification.title].filter(Boolean).join(' · '),
     preview: changedPreview(card.preview, classification.preview, files),
     risk: recomputeRisk(card.risk, tool, classification),
   };

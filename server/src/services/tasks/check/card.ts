@@ -90,7 +90,7 @@ function postCard(
   const open = preset?.fresh ? null : findOpenCard(engine, { taskId }, asked);
   return store.transaction(() => {
     const described = { ...asked, title: ownTitle, preview, messageId: open?.message.id };
-    const title = distinctTitle(engine, chatId, described);
+    const title = distinctTitle(engine, chatId, described, classification.about);
     const approvalId =
       open?.card.approvalId ?? store.createApproval({ runId, taskId, agentId, tool, input, effect });
     if (open) store.renewApproval(approvalId, { runId, taskId, tool, input, effect });

@@ -165,6 +165,33 @@ test('two attachments of one name differ on the card, also where one of them can
   await page.getByText('Angebot.docx · 345 B').waitFor();
 });
 
+test('a card names the newer version of a file that it would send, and opens it', async () => {
+  const { agent, chat } = await norvd.hire('Greta');
+  const clara = await norvd.hire('Clara');
+  const upload = await fetch(`${norvd.url}/api/chats/${clara.chat.id}/attachments`, {
+    method: 'POST',
+    headers: { 'x-filename': 'Angebot.md' },
+    body: 'Jetzt mit Skonto',
+  });
+  const { id: attachmentId } = (await upload.json()) as { id: string };
+  const newer = { created: '2026-01-20T13:12:00Z', by: 'Clara', attachmentId };
+  const card: CardOf<'approval'> = {
+    ...{ type: 'approval', approvalId: 'apr_greta', taskId: null, status: 'open', effect: 'communicate' },
+    ...{ title: 'Mail', tool: 'send', reason: '', risk: '', input: MAIL },
+    preview: {
+      ...{ kind: 'mail', to: ['a@x.de'], subject: 'Angebot', text: 'Anbei' },
+      files: [{ name: 'Angebot.md', size: 12, newer }],
+    },
+  };
+  norvd.write((store) => store.addMessage({ chatId: chat.id, author: 'agent', agentId: agent.id, card }));
+  const page = await openChat(chat);
+  await page
+    .getByText(/^Es gibt eine neuere Datei dieses Namens: von Clara, 20\.01\.\S*, \d\d:12$/)
+    .waitFor();
+  await page.getByRole('link', { name: 'neuere Datei dieses Namens' }).click();
+  await page.getByRole('dialog').getByText('Jetzt mit Skonto').waitFor();
+});
+
 test('finished cards fold as the person has set it for their agent, open ones never', async () => {
   const [carla, emil] = [await norvd.hire('Carla'), await norvd.hire('Emil')];
   const memberIds = [carla.agent.id, emil.agent.id];

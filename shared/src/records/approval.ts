@@ -53,13 +53,28 @@ export interface MailPreview {
   /** File names. */
   attachments?: string[];
   /** The attached files, if Norvd reads them. The approval covers exactly their contents. */
-  files?: { name: string; size: number; modified?: Timestamp }[];
+  files?: { name: string; size: number; modified?: Timestamp; newer?: NewerFile }[];
   /** Further versions of the wording, such as one in HTML. */
   otherBodies?: PreviewField[];
   /** All other arguments of the call. */
   otherFields?: PreviewField[];
   /** The addresses in `otherFields`, to which the mail may go as well. */
   otherAddresses?: string[];
+}
+
+/** A newer file of the same name, which people may rather want to send. */
+export interface NewerFile {
+  created: Timestamp;
+  /** The name of the agent or person who has made or sent it. Missing for a file of a project. */
+  by?: string;
+  /** The person, if one has sent it. */
+  userId?: string;
+  /** The task or the words for which it was made, or its place in the project. */
+  origin?: string;
+  /** Where it can be opened: an attachment, or a path in a project. */
+  attachmentId?: string;
+  projectId?: string;
+  path?: string;
 }
 
 export interface FilePreview {

@@ -73,6 +73,24 @@ export const approvals: CardSample[] = [
     },
     confirmLabel: 'Senden',
   }),
+  mail('Mail mit einer Datei, von der es eine neuere gibt', {
+    title: 'mit älterer Datei · Mail an einkauf@weber.example: Angebot',
+    preview: {
+      kind: 'mail',
+      to: ['einkauf@weber.example'],
+      subject: 'Angebot',
+      text: 'Guten Tag, anbei das Angebot.',
+      files: [
+        {
+          ...{ name: 'Angebot.pdf', size: 84_300, modified: '2026-01-20T09:05:00Z' },
+          newer: {
+            ...{ created: '2026-01-20T13:12:00Z', by: 'Clara', attachmentId: 'att_angebot' },
+            origin: 'erstellt auf die Worte „Jetzt mit Skonto“',
+          },
+        },
+      ],
+    },
+  }),
   mail('Mail an viele, ohne Betreff und Text', {
     title: 'Entwurf senden',
     preview: {

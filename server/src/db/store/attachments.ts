@@ -1,9 +1,10 @@
-import type { Attachment, AttachmentKind } from '@norv/shared/records/message';
+import type { Attachment, AttachmentKind, Message } from '@norv/shared/records/message';
 import type { Timestamp } from '@norv/shared/records/timestamp';
-import { OWNER_ID } from '@norv/shared/team/people';
+import { isUserId, OWNER_ID, type Principal } from '@norv/shared/team/people';
 import { statement, valueStatement } from '../statements.ts';
 import { now } from './core.ts';
 import type { Store } from './index.ts';
+import { CHAT_SEES, chatSeesParams } from './people.ts';
 
 /** A file that was uploaded or generated. The caller has already written it to `path`. */
 export type NewAttachment = Pick<Attachment, 'id' | 'chatId' | 'name' | 'mime' | 'size' | 'kind'> & {
@@ -11,6 +12,27 @@ export type NewAttachment = Pick<Attachment, 'id' | 'chatId' | 'name' | 'mime' |
   path: string;
   durationMs?: number | null;
 };
+
+/** A sent file with what tells whether it is another version of one with its name. */
+export interface NamedFile extends Attachment {
+  messageId: string;
+  author: Message['author'];
+  agentId: string | null;
+  /** The person who has sent it, or to whom the chat of the agent belongs. */
+  userId: string;
+  /** The task that has made it, and when that was given. */
+  taskId: string | null;
+  ordered: Timestamp | null;
+  /** Whether it belongs to the place for which it was looked up. */
+  isHere: boolean;
+}
+
+/** A chat, and the task and project for which something happens there. */
+export interface FilePlace {
+  chatId: string;
+  taskId: string | null;
+  projectId: string | null;
+}
 
 /** Files and voice memos uploaded into chats. An attachment without a message is loose: it has not been sent yet. */
 export const attachments = {
@@ -77,6 +99,47 @@ export const attachments = {
     )
       .all({ chat, limit })
       .map(toAttachment);
+  },
+
+  /**
+   * The newest sent files with one of these names that the principal may read, newest first. To the place belong its
+   * chat and project, the chats in which its task has messages, and all tasks that have messages there. Leaves out what
+   * other agents keep to themselves, because they work incognito.
+   */
+  filesNamed(
+    this: Store,
+    names: readonly string[],
+    principal: Principal,
+    { chatId, taskId, projectId }: FilePlace,
+    limit: number,
+  ): NamedFile[] {
+    const [sees, params] = isUserId(principal)
+      ? [CHAT_SEES('a'), chatSeesParams(principal)]
+      : ['a.chat_id = ?', [principal]];
+    return statement<AttachmentRow & NamedFileRow>(
+      this.db,
+      `WITH here AS (SELECT ? AS id UNION SELECT chat_id FROM messages WHERE task_id = ?)
+       SELECT a.*, m.author, m.agent_id, coalesce(m.user_id, c.user_id) AS user_id, m.task_id, t.created AS ordered,
+         a.chat_id IN (SELECT id FROM here)
+           OR EXISTS (SELECT 1 FROM messages w WHERE w.task_id = m.task_id AND w.chat_id IN (SELECT id FROM here))
+           OR coalesce(t.project_id, c.project_id) IS ? AS is_here
+       FROM attachments a JOIN messages m ON m.id = a.message_id JOIN chats c ON c.id = a.chat_id
+         LEFT JOIN tasks t ON t.id = m.task_id LEFT JOIN agents g ON g.id = c.agent_id
+       WHERE a.name IN (SELECT value FROM json_each(?)) AND a.kind <> 'voice' AND c.deleted IS NULL
+         AND (a.chat_id = ? OR g.incognito IS NOT 1) AND ${sees}
+       ORDER BY a.created DESC, a.rowid DESC LIMIT ?`,
+    )
+      .all(chatId, taskId, projectId ?? '', JSON.stringify(names), chatId, ...params, limit)
+      .map((row) => ({
+        ...toAttachment(row),
+        messageId: row.message_id,
+        author: row.author,
+        agentId: row.agent_id,
+        userId: row.user_id,
+        taskId: row.task_id,
+        ordered: row.ordered,
+        isHere: row.is_here === 1,
+      }));
   },
 
   /**
@@ -189,6 +252,16 @@ interface AttachmentRow {
   transcript_status: Attachment['transcriptStatus'];
   transcript_hint: string | null;
   created: Timestamp;
+}
+
+interface NamedFileRow {
+  message_id: string;
+  author: Message['author'];
+  agent_id: string | null;
+  user_id: string;
+  task_id: string | null;
+  ordered: Timestamp | null;
+  is_here: number;
 }
 
 /** Leaves out the path, which is not sent to clients. */

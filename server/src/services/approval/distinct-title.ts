@@ -31,6 +31,8 @@ interface PaymentCall {
 const AGAIN = 'noch einmal';
 /** The mark of a call that differs only in what no title has room for: the text of a mail or an order, or a file. */
 const OTHER_CONTENT = 'mit anderem Inhalt';
+/** The mark of a call that sends a file of which there is a newer one. */
+export const OLDER_FILE = 'mit älterer Datei';
 /** How far back an equal payment is named. Rents and salaries are paid again after a month, which is no mistake. */
 const PAYMENT_DAYS = 25;
 
@@ -39,7 +41,8 @@ const PAYMENT_DAYS = 25;
  * an argument in which its call differs from the others, also those of the open cards. If a later call is the same, its
  * title says that the action would happen once more: a routine may ask again each morning for the payment that still
  * waits, and people would take the second card for the first. So does the title of a payment if the same one waits in a
- * round or was approved a short time ago. Call in the transaction that stores the card.
+ * round or was approved a short time ago. A title also says if there is a newer version of a file that goes out. Call in
+ * the transaction that stores the card.
  *
  * `about` has the names behind the ids in the call, if they are known.
  */
@@ -79,7 +82,8 @@ export function distinctTitle(
     const isUncertain = paid.isUncertain || call.tool === ANNOUNCE_TOOL;
     repetition = `${AGAIN} ${isUncertain ? 'nach dem Versuch vom' : 'wie am'} ${day}`;
   }
-  return [...own, repetition, about, title].filter(Boolean).join(' · ');
+  const older = call.files?.some(({ newer }) => newer) && OLDER_FILE;
+  return [...own, repetition, older, about, title].filter(Boolean).join(' · ');
 }
 
 /**

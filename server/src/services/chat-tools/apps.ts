@@ -1,6 +1,7 @@
 /** The tools of the connected apps in a chat turn. Each call goes through the chat's approval check. */
 
 import type { McpToolDef } from '#base/mcp/tool.ts';
+import { withNewer } from '#services/files/attachments/newer-files.ts';
 import { check } from './check.ts';
 import { type ChatGate, type ChatToolsEngine, classContext, projectOf } from './gate.ts';
 
@@ -36,6 +37,7 @@ export function appsTools(engine: ChatToolsEngine, gate: ChatGate): McpToolDef[]
       files: (paths) => attachmentFiles(engine, gate, paths),
       syncFiles: async () => engine.computer?.syncFiles(gate.key),
       urlFile: (value) => tasks.urlFile({ ...fileRun(engine, gate), external: false }, value),
+      withNewer: (files) => withNewer(engine, { chatId, taskId: null }, files),
       outcome: (outcome) => gate.news.outcome(outcome),
       giveBack(when) {
         if (!gate.news.giveBack(when)) return null;

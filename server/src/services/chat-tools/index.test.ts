@@ -1,12 +1,16 @@
 import { readFileSync, utimesSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
+import type { Preview } from '@norv/shared/records/approval';
 import type { Attachment } from '@norv/shared/records/message';
 import { OWNER_ID } from '@norv/shared/team/people';
 import { expect, test, vi } from 'vitest';
 import { McpEndpoint } from '#base/mcp/index.ts';
+import { sha256Hex } from '#base/sha256.ts';
 import { testProject, testTask } from '#db/store/testing.ts';
 import type { RunLocation } from '#engine/types.ts';
+import { withMailFiles } from '#services/approval/policy/planned-files.ts';
 import type { GatewayCheck, GatewayContext } from '#services/apps/gateway/types.ts';
+import { upload } from '#services/files/attachments/testing.ts';
 import type { OfficeRun } from '#services/tasks/types.ts';
 import { FakeComputers } from '../../../../test/fakes/computers.ts';
 import { attachmentFiles } from './apps.ts';
@@ -229,6 +233,36 @@ test("a mail from a project takes the project's file, and not the agent's older 
   const attached = { files: [{ data: Buffer.from('6 Euro').toString('base64') }] };
   expect(attachmentFiles(engine, gate, ['results/Plakat.pdf'])).toMatchObject(attached);
   expect(attachmentFiles(engine, other, ['results/Plakat.pdf'])).toHaveProperty('error');
+});
+
+test('the card of a mail says if somebody has a newer version of its attachment', async () => {
+  const chat = workingChat();
+  const { engine, agent, gate } = chat;
+  const { context, ask } = gatewayOf(engine, gate);
+  const file = {
+    ...{ path: '/a', name: 'Angebot.txt', mime: 'text/plain', size: 3, sha256: sha256Hex('alt') },
+    ...{ field: 'attachments', value: 'Angebot.txt', modified: '2026-01-07T10:00:00.000Z' },
+  };
+  const corrected = await upload(engine, chat.chat.id, file.name, 'neu');
+  const { store, attachments } = engine;
+  attachments.bind(
+    [corrected],
+    store.addMessage({ chatId: chat.chat.id, author: 'agent', agentId: agent.id }).id,
+  );
+  const files = context.withNewer?.([file]) ?? [];
+  const mail: Preview = { kind: 'mail', to: ['bo@weber.example'], subject: 'Angebot', text: 'Anbei' };
+  void ask({
+    tool: 'mcp__apps__post__send_mail',
+    input: { attachments: [file.value] },
+    classification: { effect: 'communicate', title: 'Mail', preview: withMailFiles(mail, files) },
+    rule: 'ask',
+    signal: new AbortController().signal,
+    files,
+  });
+  expect(chat.card('approval').card).toMatchObject({
+    title: 'mit älterer Datei · Mail',
+    preview: { files: [{ name: file.name, newer: { by: agent.name, attachmentId: corrected.id } }] },
+  });
 });
 
 test("a mail takes a finished task's file by the name in the news, and not the chat's file of that name", () => {

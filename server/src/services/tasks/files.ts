@@ -290,11 +290,11 @@ export function newerResult(
   projectFolder: string,
   name: string,
   time: Date,
-): { path: string; data: Buffer } | null {
+): { path: string; data: Buffer; modified: Date } | null {
   const path = join(projectFolder, RESULTS_DIR, name);
   const anchor = tasks.mountRoot(null, path);
   const found = anchor && readWithTime(path, dirname(path), anchor, MAIL_ATTACHMENTS_MAX);
-  return found && found.modified > time ? { path, data: found.data } : null;
+  return found && found.modified > time ? { path, ...found } : null;
 }
 
 export function writeIn(

@@ -1,7 +1,8 @@
 import { sizeText } from '@norv/shared/format';
-import type { MailPreview } from '@norv/shared/records/approval';
+import type { MailPreview, NewerFile } from '@norv/shared/records/approval';
 import { api } from '../../client/api/index.ts';
 import { formatShortDateTime } from '../../client/format.ts';
+import { useMyUserId } from '../../client/selectors.ts';
 import { viewFile } from '../answers/result-links.tsx';
 import { useOthersTurn } from '../others-turn.ts';
 
@@ -15,6 +16,7 @@ export function MailFiles({ files, messageId }: { files: readonly AttachedFile[]
         // biome-ignore lint/suspicious/noArrayIndexKey: the number identifies the file
         <li key={number}>
           <MailFile messageId={messageId} number={number} file={file} />
+          {file.newer && <Newer name={file.name} newer={file.newer} />}
         </li>
       ))}
     </ul>
@@ -50,6 +52,34 @@ function MailFile({ messageId, number, file }: MailFileProps) {
       {label}
     </a>
   );
+}
+
+/** Names the newer file that the person may rather want to send, and opens it. */
+function Newer({ name, newer }: { name: string; newer: NewerFile }) {
+  const isMine = useMyUserId() === newer.userId;
+  const { by, created, origin } = newer;
+  const who = isMine ? 'von dir' : by && `von ${by}`;
+  const [url, downloadUrl] = [false, true].map((download) => newerUrl(newer, download));
+  return (
+    <p className="text-pretty text-waiting">
+      Es gibt eine{' '}
+      <a
+        href={url}
+        target="_blank"
+        rel="noreferrer"
+        onClick={(event) => url && downloadUrl && viewFile(event, { name, url, downloadUrl })}
+        className="font-medium underline underline-offset-4"
+      >
+        neuere Datei dieses Namens
+      </a>
+      : {[who, formatShortDateTime(created), origin].filter(Boolean).join(', ')}
+    </p>
+  );
+}
+
+function newerUrl({ attachmentId, projectId, path }: NewerFile, download: boolean): string | undefined {
+  if (attachmentId) return api.attachmentUrl(attachmentId, download);
+  return projectId && path ? api.projectFileUrl(projectId, path, download) : undefined;
 }
 
 /** The size and the last change of a file, by which versions of one name differ. */

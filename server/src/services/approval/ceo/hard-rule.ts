@@ -19,6 +19,7 @@ export function hardRule(
 ): string | null {
   if (card.effect !== 'communicate') return null;
   if (card.preview.kind !== 'mail') return 'Nachrichten außer Mails gibt der CEO nicht frei.';
+  if (card.preview.files?.some(({ newer }) => newer)) return 'Von einem Anhang gibt es eine neuere Datei.';
   const recipients = mailRecipients(card);
   if (recipients.length === 0) return 'Kein Empfänger erkennbar.';
   const known = new Set(addressesIn(said(engine, taskId).toLowerCase()));

@@ -1,6 +1,7 @@
 /** Formats an approval card for a model's prompt. */
 
 import type { Preview, PreviewField } from '@norv/shared/records/approval';
+import { newerText } from '../policy/planned-files.ts';
 
 const OWN_TAGS = /<(?=\/?(?:task|card|chat|memory)-)/gi;
 
@@ -21,6 +22,7 @@ export function previewText(preview: Preview): string {
         subject,
         text,
         attachments = [],
+        files = [],
         otherBodies = [],
         otherFields = [],
       } = preview;
@@ -29,6 +31,7 @@ export function previewText(preview: Preview): string {
       return [
         ...lines,
         ...list('Anhänge: ', attachments),
+        ...files.flatMap(({ name, newer }) => (newer ? `${name}: ${newerText(newer)}` : [])),
         ...[...otherBodies, ...otherFields].map(fieldLine),
       ].join('\n');
     }

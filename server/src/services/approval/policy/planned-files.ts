@@ -1,5 +1,5 @@
 import { sizeText } from '@norv/shared/format';
-import type { FieldsPreview, Preview } from '@norv/shared/records/approval';
+import type { FieldsPreview, NewerFile, Preview } from '@norv/shared/records/approval';
 import type { Timestamp } from '@norv/shared/records/timestamp';
 import { dayTimeText } from '#base/time/berlin-time.ts';
 
@@ -25,17 +25,23 @@ export interface PlannedFile extends UrlFile {
   value: string;
   /** Only for attachments of mails: the folder from which the file may be read. */
   anchor?: string;
+  /** A newer file of this name, which the card names. */
+  newer?: NewerFile;
 }
 
 /** The lines of a card that list the files. Versions of one name differ by their last change. */
 export function fileLines(files: readonly PlannedFile[]): FieldsPreview['fields'] {
-  return files.map(({ field, name, mime, size, modified }) => {
+  return files.map(({ field, name, mime, size, modified, newer }) => {
     const time = modified ? `, vom ${dayTimeText(new Date(modified))}` : '';
-    return {
-      name: `Datei → ${field}`,
-      value: `${name} (${mime}, ${sizeText(size)}${time}) aus dem Auftragsordner`,
-    };
+    const file = `${name} (${mime}, ${sizeText(size)}${time}) aus dem Auftragsordner`;
+    return { name: `Datei → ${field}`, value: newer ? `${file}. ${newerText(newer)}` : file };
   });
+}
+
+/** Says for people and for the CEO that there is a newer file, and whose it is. */
+export function newerText({ by, created, origin }: NewerFile): string {
+  const about = [by && `von ${by}`, dayTimeText(new Date(created)), origin].filter(Boolean).join(', ');
+  return `Es gibt eine neuere Datei dieses Namens: ${about}`;
 }
 
 /** The input field of the built-in mail tools. */
@@ -61,7 +67,12 @@ export function withMailFiles<P extends Preview>(preview: P, files: readonly Pla
   if (preview.kind !== 'mail' || attached.length === 0) return preview;
   return {
     ...preview,
-    files: attached.map(({ name, size, modified }) => ({ name, size, ...(modified && { modified }) })),
+    files: attached.map(({ name, size, modified, newer }) => ({
+      name,
+      size,
+      ...(modified && { modified }),
+      ...(newer && { newer }),
+    })),
   };
 }
 

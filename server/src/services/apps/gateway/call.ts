@@ -57,16 +57,18 @@ export async function callTool(
   if (hasAttachments || mayNameFile(input, urlFieldNames)) await context.syncFiles?.();
   const planned = urlFile ? planFiles(input, urlFieldNames, urlFile) : { files: [] };
   if ('error' in planned) return errorResult(planned.error);
-  const { files } = planned;
   const attached = planAttachments(tool, input, context);
   if ('error' in attached) return errorResult(attached.error);
+  const sent = [...planned.files, ...attached.files];
+  const files = context.withNewer?.(sent) ?? sent;
+  const urlFiles = files.slice(0, planned.files.length);
   const event = await eventOf(apps, tool, input, context, signal);
   const classification = await withMailDetails(
     apps,
     tool,
     input,
     classifyCall(tool, input, event ?? input, event ? '' : apps.names.describe(tool, context, input)),
-    attached.files,
+    files,
     context,
     signal,
   );
@@ -77,10 +79,10 @@ export async function callTool(
     classification,
     rule: tool.rule,
     signal,
-    ...(files.length + attached.files.length > 0 && { files: [...files, ...attached.files] }),
+    ...(files.length > 0 && { files }),
     // The card of a mail lists its attachments, so they need no card of their own.
-    ...(files.length > 0 && {
-      classification: withFiles(classification, tool.connectionName, input, files),
+    ...(urlFiles.length > 0 && {
+      classification: withFiles(classification, tool.connectionName, input, urlFiles),
     }),
   });
   if (!verdict.allowed) return errorResult(verdict.message);

@@ -379,9 +379,12 @@ test('an attachment that changes after the card was shown is not sent', async ()
   const invoke = vi.spyOn(apps.pool, 'invokeTool').mockRejectedValue(new Error('Kein Server'));
   let data = 'AA==';
   context.files = (paths) => ({ files: paths.map((name) => ({ name, mime: 'application/pdf', data })) });
+  const newer = { created: '2031-01-07T10:00:00Z', by: 'Clara' };
+  context.withNewer = (files) => files.map((file) => ({ ...file, newer }));
   const send = (after: string) =>
     call('gmail__send_message', { attachments: ['a.pdf'] }, async ({ files, classification }) => {
       expect(classification.alwaysAsk).toBeUndefined();
+      expect(classification.preview).toMatchObject({ files: [{ name: 'a.pdf', newer }] });
       data = after;
       return { allowed: true, files };
     });

@@ -36,8 +36,8 @@ function newerPlace(engine: AboutEngine, { id, chatId, name }: Attachment): stri
     : '';
 }
 
-/** Names the task that has made the file, or the person's words, for agents. Empty if unknown. */
-function originOf(store: Store, file: Attachment): string {
+/** Names the task that has made the file, or the person's words. Empty if unknown. */
+export function originOf(store: Store, file: Attachment, wordsMax = WORDS_MAX): string {
   const task = madeIn(store, file);
   if (task) return `aus dem Auftrag „${inertLine(task.title)}“`;
   const message = wordsFor(store, file);
@@ -45,9 +45,9 @@ function originOf(store: Store, file: Attachment): string {
   const isSent = message.id === file.messageId;
   if (isSent && isHandOffCopy({ store }, message.id)) {
     const original = originalOf(store, file, message.id);
-    return original ? originOf(store, original) : '';
+    return original ? originOf(store, original, wordsMax) : '';
   }
-  const words = shortInertLine(message.text, WORDS_MAX);
+  const words = shortInertLine(message.text, wordsMax);
   return words && `${isSent ? 'geschickt mit den Worten' : 'erstellt auf die Worte'} „${words}“`;
 }
 

@@ -12,7 +12,7 @@ import type { Engine } from '#engine/index.ts';
 import { changeCard } from '#services/announce.ts';
 import { changedAttachment } from '#services/approval/bound-files.ts';
 import { changedInput } from '#services/approval/changed-input.ts';
-import { isTitled, markSamePayments } from '#services/approval/distinct-title.ts';
+import { isTitled, markSamePayments, OLDER_FILE } from '#services/approval/distinct-title.ts';
 import { changedTitle } from '#services/approval/policy/call-title.ts';
 import { APPS_PREFIX, classify } from '#services/approval/policy/classify.ts';
 import { isTooLarge, isTooLongForCard } from '#services/approval/policy/gate-order.ts';
@@ -31,6 +31,7 @@ import { fieldsOf } from '#services/approval/policy/text.ts';
 import { namesAccount } from '#services/approval/same-call.ts';
 import { signInWords } from '#services/apps/connections/sign-in.ts';
 import { needsPage } from '#services/computers/browser-tools/needed-page.ts';
+import { withNewer } from '#services/files/attachments/newer-files.ts';
 import { isApproved } from '#services/memory/archive/sources.ts';
 import { ANNOUNCE_AGAIN, ANNOUNCE_TOOL, LOOK_AGAIN } from '../browser-answers.ts';
 import { isAccessKey } from '../check/access.ts';
@@ -79,6 +80,8 @@ export function decideApproval(
       `„${outdated.name}“: Die Datei wurde inzwischen geändert. So geht sie nicht raus.`,
     );
   }
+  const replaced = approve && nameNewerFile(engine, open, files);
+  if (replaced) throw new HttpError(409, replaced);
 
   // Changing the agent's settings writes and commits its file, so it cannot be part of the transaction. If it fails,
   // the card stays open.
@@ -252,6 +255,41 @@ function nameNewAccount(engine: TasksEngine, open: OpenApproval): string {
   });
   const account = app.account ? `ist dort ${app.account} angemeldet` : 'wurde diese App neu angemeldet';
   return `Inzwischen ${account}. Die Karte nennt jetzt dieses Konto — erlaube sie noch einmal, wenn es von dort aus gehen soll.`;
+}
+
+/**
+ * Shows on the card that a file has got a newer version since the card appeared. Returns the reason for the person, who
+ * has to decide again, or null. `files` are those that stay on a card that the person has changed.
+ */
+function nameNewerFile(
+  engine: TasksEngine,
+  { message, card, approval }: OpenApproval,
+  files: readonly PlannedFile[] | null,
+): string | null {
+  const { taskId } = approval;
+  const bound = approvalFiles(engine, approval.id) ?? [];
+  const marked = withNewer(engine, { chatId: message.chatId, taskId }, bound);
+  const replaced = marked.find(
+    ({ newer, field, value }, nr) =>
+      newer &&
+      !bound[nr]?.newer &&
+      (files ?? bound).some((file) => file.field === field && file.value === value),
+  );
+  if (!replaced) return null;
+  const { preview, title } = card;
+  const inFields = marked.filter(({ field }) => field !== ATTACHMENTS_FIELD);
+  engine.store.transaction(() => {
+    engine.store.writeSetting(approvalFilesKey(approval.id), JSON.stringify(marked));
+    changeCard(engine, message.id, {
+      ...card,
+      title: title.includes(OLDER_FILE) ? title : `${OLDER_FILE} · ${title}`,
+      preview:
+        preview.kind === 'fields'
+          ? { ...preview, fields: [...fileLines(inFields), ...preview.fields.slice(inFields.length)] }
+          : withMailFiles(preview, marked),
+    });
+  });
+  return `Inzwischen gibt es eine neuere Datei „${replaced.name}“. Die Karte nennt sie jetzt — erlaube sie noch einmal, wenn die ältere hinausgehen soll.`;
 }
 
 /** Returns title, preview and risk for the version that the person changed. */

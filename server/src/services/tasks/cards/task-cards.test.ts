@@ -7,6 +7,7 @@ import { describe, expect, test, vi } from 'vitest';
 import { sha256Hex } from '#base/sha256.ts';
 import { testRound } from '#db/store/testing.ts';
 import type { PlannedFile } from '#services/approval/policy/planned-files.ts';
+import { upload } from '#services/files/attachments/testing.ts';
 import { checkGateway } from '../check/index.ts';
 import { agentWithTasks, MAIL, SEND } from '../check/testing.ts';
 import { addTaskMessage } from '../create.ts';
@@ -141,6 +142,43 @@ test('a mail whose attachment has changed cannot be approved, unless the person 
   expect(() => decide(message)).toThrow('So geht sie nicht raus.');
   decide(message, { input: { ...input, attachments: [] } });
   expect(await result).toMatchObject({ allowed: true, files: [] });
+});
+
+test('a mail whose attachment got a newer version while the card waited has to be approved once more', async () => {
+  const { engine, store, agent, chat, task, decide } = agentWithTasks();
+  const folder = engine.daemonOptions.dataDir;
+  const path = join(folder, 'angebot.txt');
+  writeFileSync(path, 'alt');
+  const file: PlannedFile = {
+    ...{ field: 'attachments', value: 'outputs/angebot.txt', path, anchor: folder, name: 'angebot.txt' },
+    ...{ mime: 'text/plain', size: 3, sha256: sha256Hex('alt'), modified: '2026-01-07T10:00:00.000Z' },
+  };
+  const { run, card } = task();
+  const input = { to: 'bo@weber.example', subject: 'Angebot', body: 'Hallo', attachments: [file.value] };
+  const files = [{ name: file.name, size: file.size }];
+  const preview: Preview = { kind: 'mail', to: [input.to], subject: 'Angebot', text: 'Hallo', files };
+  const result = checkGateway(
+    engine,
+    run,
+    'mcp__apps__gmail__gmail_send',
+    input,
+    { effect: 'communicate', title: 'Mail senden', preview },
+    'default',
+    signal,
+    { files: [file] },
+  );
+  const message = await card();
+  const newer = await upload(engine, chat.id, file.name, 'neu');
+  const answer = store.addMessage({ chatId: chat.id, author: 'agent', agentId: agent.id });
+  engine.attachments.bind([newer], answer.id);
+  expect(() => decide(message)).toThrow('Inzwischen gibt es eine neuere Datei „angebot.txt“.');
+  expect(store.message(message.id)?.card).toMatchObject({
+    status: 'open',
+    title: 'mit älterer Datei · Mail senden',
+    preview: { files: [{ newer: { attachmentId: newer.id, by: agent.name } }] },
+  });
+  decide(message);
+  expect(await result).toMatchObject({ allowed: true, files: [{ sha256: file.sha256 }] });
 });
 
 test('only who can sign in to an app again is asked for it', async () => {

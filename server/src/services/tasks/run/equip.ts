@@ -23,6 +23,7 @@ import { browserProxy } from '#services/computers/browser-tools/proxy.ts';
 import { playwrightInContainer } from '#services/computers/browser-tools/server.ts';
 import { ownerKey } from '#services/computers/keys.ts';
 import { sharingFiles } from '#services/computers/run-files.ts';
+import { withNewer } from '#services/files/attachments/newer-files.ts';
 import { NORV_ONLY } from '#services/vault/redact.ts';
 import { suspendRun } from '../cards/waits.ts';
 import { accessRequest } from '../check/access.ts';
@@ -312,6 +313,7 @@ function registerApps(
       principal,
       files: (paths) => tasks.attachmentFiles(context, paths),
       urlFile: (value) => tasks.urlFile(context, value),
+      withNewer: (files) => withNewer(engine, { chatId, taskId }, files),
       syncFiles: async () => computer?.syncFiles(context.computerKey),
       step,
       outcome: (outcome) => context.news.outcome(outcome),

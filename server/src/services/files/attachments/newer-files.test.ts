@@ -1,0 +1,183 @@
+import { mkdirSync, utimesSync, writeFileSync } from 'node:fs';
+import { dirname, join } from 'node:path';
+import type { NewerFile } from '@norv/shared/records/approval';
+import { OWNER_ID } from '@norv/shared/team/people';
+import { expect, test } from 'vitest';
+import { sha256Hex } from '#base/sha256.ts';
+import { statement } from '#db/statements.ts';
+import { testAgent, testProject, testRound, testTask } from '#db/store/testing.ts';
+import { testEngine } from '#engine/testing.ts';
+import { markCopy } from '#services/approval/handed-over.ts';
+import type { PlannedFile } from '#services/approval/policy/planned-files.ts';
+import { withNewer } from './newer-files.ts';
+import { upload } from './testing.ts';
+
+const NAME = 'Angebot.txt';
+const at = (clock: string) => `2031-01-07T${clock}:00.000Z`;
+
+/** Ben is about to send the version "alt" of 10:00. Clara is a colleague in another chat of the owner. */
+function scene() {
+  const { engine } = testEngine();
+  const { store, attachments } = engine;
+  const [ben, clara] = ['Ben', 'Clara'].map((name) => testAgent(store, { name }));
+  if (!ben || !clara) throw new Error('No agents');
+  const setTime = (table: 'messages' | 'attachments' | 'tasks', id: string, clock: string) =>
+    statement(store.db, `UPDATE ${table} SET created = ? WHERE id = ?`).run(at(clock), id);
+
+  const say = (chatId: string, clock: string, text: string) => {
+    const { id } = store.addMessage({ chatId, author: 'human', text });
+    setTime('messages', id, clock);
+    return id;
+  };
+  const file = async (
+    author: 'human' | 'agent',
+    { chat, agent }: typeof ben,
+    clock: string,
+    texts: string | string[],
+    { taskId = undefined as string | undefined, name = NAME } = {},
+  ) => {
+    const { id } = store.addMessage({ chatId: chat.id, author, agentId: agent.id, text: '', taskId });
+    setTime('messages', id, clock);
+    for (const text of [texts].flat()) {
+      const attachment = await upload(engine, chat.id, name, text);
+      attachments.bind([attachment], id);
+      setTime('attachments', attachment.id, clock);
+    }
+    return id;
+  };
+  const task = ({ agent, chat }: typeof ben, clock: string) => {
+    const id = testTask(store, agent.id, chat.id);
+    setTime('tasks', id, clock);
+    return id;
+  };
+  const planned = (text = 'alt', name = NAME): PlannedFile => ({
+    ...{ field: 'attachments', value: name, path: `/${name}`, name, mime: 'text/plain' },
+    ...{ size: text.length, sha256: sha256Hex(text), modified: at('10:00') },
+  });
+  const newer = (chatId = ben.chat.id, files = [planned()]): NewerFile | undefined =>
+    withNewer(engine, { chatId, taskId: null }, files)[0]?.newer;
+  return { engine, store, ben, clara, say, file, task, planned, newer };
+}
+
+type Scene = ReturnType<typeof scene>;
+
+test.each<[string, (scene: Scene) => unknown, Partial<NewerFile> | undefined]>([
+  [
+    'a colleague has corrected the file that was handed over to them',
+    async ({ engine, ben, clara, say, file }) => {
+      await file('agent', ben, '10:00', 'alt');
+      markCopy(engine, await file('human', clara, '10:05', 'alt'), [ben.chat.id]);
+      say(clara.chat.id, '10:10', 'Jetzt mit Skonto');
+      await file('agent', clara, '10:12', 'neu');
+    },
+    { created: at('10:12'), by: 'Clara', origin: 'erstellt auf die Worte „Jetzt mit Skonto“' },
+  ],
+  [
+    'the person has sent a newer one, and the agent has shown the old one once more',
+    async ({ ben, file }) => {
+      await file('agent', ben, '10:00', 'alt');
+      await file('human', ben, '10:05', 'neu');
+      await file('agent', ben, '10:10', 'alt');
+    },
+    { created: at('10:05'), userId: OWNER_ID },
+  ],
+  [
+    'the person has gone back to the old one',
+    async ({ ben, file }) => {
+      await file('human', ben, '10:05', 'neu');
+      await file('human', ben, '10:10', 'alt');
+    },
+    undefined,
+  ],
+  [
+    'a task has corrected it',
+    async ({ ben, file, task }) => file('agent', ben, '10:09', 'neu', { taskId: task(ben, '10:05') }),
+    { created: at('10:09'), by: 'Ben', origin: 'aus dem Auftrag „Auftrag“' },
+  ],
+  [
+    'a task that was given before has made one for another customer',
+    async ({ ben, file, task }) => file('agent', ben, '10:09', 'Köln', { taskId: task(ben, '09:55') }),
+    undefined,
+  ],
+  [
+    'a file in another chat only shares the name',
+    async ({ clara, say, file }) => {
+      say(clara.chat.id, '10:10', 'Ein Angebot für Egli');
+      await file('agent', clara, '10:12', 'Egli');
+    },
+    undefined,
+  ],
+  [
+    'the other chat is about the same project',
+    async ({ store, ben, clara, file }) => {
+      const project = testProject(store, 'prj_1');
+      for (const { chat } of [ben, clara])
+        statement(store.db, 'UPDATE chats SET project_id = ? WHERE id = ?').run(project, chat.id);
+      await file('human', clara, '10:12', 'neu');
+    },
+    { created: at('10:12') },
+  ],
+  [
+    'an older version was handed over later',
+    async ({ engine, ben, clara, file }) => {
+      await file('agent', clara, '09:00', 'Entwurf');
+      markCopy(engine, await file('human', ben, '10:05', 'Entwurf'), [clara.chat.id]);
+    },
+    undefined,
+  ],
+  [
+    'two files of one message have the same name',
+    async ({ ben, file }) => file('human', ben, '10:05', ['alt', 'für jemand anderen']),
+    undefined,
+  ],
+])('%s', async (_, prepare, expected) => {
+  const test = scene();
+  await prepare(test);
+  const newer = test.newer();
+  expect(newer).toEqual(expected && expect.objectContaining(expected));
+});
+
+test('a file that goes out with the same mail is no newer version, nor is a second photo of the phone', async () => {
+  const { ben, file, planned, newer } = scene();
+  await file('human', ben, '10:05', 'neu');
+  expect(newer(ben.chat.id, [planned(), planned('neu')])).toBeUndefined();
+  await file('human', ben, '10:00', 'Foto 1', { name: 'image.jpg' });
+  await file('human', ben, '10:05', 'Foto 2', { name: 'image.jpg' });
+  expect(newer(ben.chat.id, [planned('Foto 1', 'image.jpg')])).toBeUndefined();
+});
+
+test('a card names no file that its readers cannot open, and none of an agent that works incognito', async () => {
+  const { store, ben, clara, file, newer } = scene();
+  const mia = store.addUser('Mia');
+  const round = testRound(store, OWNER_ID, [mia], [ben.agent.id]);
+  const mias = store.newChat(ben.agent.id, null, mia).id;
+  await file('human', clara, '10:00', 'alt');
+  await file('human', clara, '10:05', 'neu');
+  expect(newer()).toMatchObject({ created: at('10:05') });
+  expect([newer(round), newer(mias)]).toEqual([undefined, undefined]);
+  store.setAgentIncognito(clara.agent.id, true);
+  expect(newer()).toBeUndefined();
+});
+
+test('a newer file in the project is named with its place there', () => {
+  const { engine, store, ben, newer } = scene();
+  const project = testProject(store, 'prj_1');
+  statement(store.db, 'UPDATE chats SET project_id = ? WHERE id = ?').run(project, ben.chat.id);
+  const path = join(engine.projects.root, 'prj_1/results', NAME);
+  mkdirSync(dirname(path), { recursive: true });
+  const write = (text: string, clock: string) => {
+    writeFileSync(path, text);
+    utimesSync(path, new Date(), new Date(at(clock)));
+  };
+  write('alt', '10:05');
+  expect(newer()).toBeUndefined();
+  write('neu', '09:55');
+  expect(newer()).toBeUndefined();
+  write('neu', '10:05');
+  expect(newer()).toEqual({
+    created: at('10:05'),
+    origin: `im Projekt unter results/${NAME}`,
+    projectId: 'prj_1',
+    path: `results/${NAME}`,
+  });
+});

@@ -1,0 +1,169 @@
+/**
+ * Finds out whether a file that an agent is about to send has a newer version. Agents often have an older one at hand,
+ * because a colleague or a person has corrected the file in another chat. The card then names the newer one.
+ *
+ * Files for different customers often share a name, too. Another file only counts as a version of this one
+ * - if it is from the same chat, project or task, or from a chat that has had this very file,
+ * - and if it was asked for when this one was there already.
+ */
+
+import type { NewerFile } from '@norv/shared/records/approval';
+import type { Timestamp } from '@norv/shared/records/timestamp';
+import { readStored } from '#base/files/stored-file.ts';
+import { sha256Hex } from '#base/sha256.ts';
+import type { FilePlace, NamedFile } from '#db/store/attachments.ts';
+import { agentLabel, userName } from '#db/store/user-names.ts';
+import type { Engine } from '#engine/index.ts';
+import { isHandOffCopy } from '#services/approval/handed-over.ts';
+import type { PlannedFile } from '#services/approval/policy/planned-files.ts';
+import { newerResult } from '#services/tasks/files.ts';
+import { SEARCHED_MAX } from './limits.ts';
+import { orderOf, originOf } from './origins.ts';
+import { storedFile } from './read.ts';
+
+type NewerFilesEngine = Pick<Engine, 'store' | 'config' | 'projects' | 'tasks'>;
+
+/** The most characters of a person's words that the card shows beside a file. */
+const WORDS_MAX = 60;
+
+/** Adds to each file the newest other version of it that all readers of the chat may open. */
+export function withNewer(
+  engine: NewerFilesEngine,
+  { chatId, taskId }: Pick<FilePlace, 'chatId' | 'taskId'>,
+  files: readonly PlannedFile[],
+): PlannedFile[] {
+  if (files.length === 0) return [];
+  const { store } = engine;
+  const projectId = (taskId ? store.task(taskId)?.projectId : store.chatProject(chatId)) ?? null;
+  const place = { chatId, taskId, projectId };
+  const names = [...new Set(files.map(({ name }) => name))];
+  const named = store.filesNamed(names, store.principalOf(chatId), place, SEARCHED_MAX);
+  const search: Search = { engine, place, sent: files, hashes: new Map() };
+  return files.map((file) => {
+    const newer = newerThan(
+      search,
+      file,
+      named.filter(({ name }) => name === file.name),
+    );
+    return newer ? { ...file, newer } : file;
+  });
+}
+
+interface Search {
+  engine: NewerFilesEngine;
+  place: FilePlace;
+  /** All files that go out with the call. */
+  sent: readonly PlannedFile[];
+  /** The hashes of the attachments that were read, by id. */
+  hashes: Map<string, string>;
+}
+
+type Content = Pick<PlannedFile, 'size' | 'sha256'> | NamedFile;
+
+/** The newest other version of the file. `named` are all known files of its name, newest first. */
+function newerThan(search: Search, file: PlannedFile, named: readonly NamedFile[]): NewerFile | null {
+  const { engine, sent } = search;
+  const { store } = engine;
+  const isSame = (one: Content, other: Content) => hasSameContent(search, one, other);
+  const own = named.filter((other) => isSame(other, file));
+  const time = timeOf(engine, file, own);
+  const near = named.filter(({ isHere }) => isHere);
+  const shared = named.filter((other) => !other.isHere && [file, ...near].some((one) => isSame(one, other)));
+  const chats = new Set(shared.map(({ chatId }) => chatId));
+  const goesOut = (content: Content) => sent.some((one) => isSame(one, content));
+  const isOld = (content: Content) => named.some((one) => one.created <= time && isSame(one, content));
+
+  const newest = named.find(
+    (other) =>
+      other.created > time &&
+      (other.isHere || chats.has(other.chatId)) &&
+      !own.includes(other) &&
+      // Phones give all photos one name, and several files of one message are for different purposes.
+      !own.some((one) => one.messageId === other.messageId || (isPhoto(one) && isPhoto(other))) &&
+      !isHandOffCopy(engine, other.messageId) &&
+      !goesOut(other) &&
+      (other.author === 'human' || (!isOld(other) && isAskedLater(search, other, own, time))),
+  );
+  const inProject = newerInProject(search, file.name, newest?.created ?? time);
+  const isKnown =
+    inProject && (goesOut(inProject) || isOld(inProject) || (newest && isSame(newest, inProject)));
+  if (inProject && !isKnown) return inProject.newer;
+  if (!newest) return null;
+  const { id, author, agentId, userId, created } = newest;
+  const isSent = author === 'human';
+  const by = isSent ? userName(store, userId) : agentLabel(store, agentId);
+  const origin = originOf(store, newest, WORDS_MAX);
+  return {
+    created,
+    ...(by && { by }),
+    ...(isSent && { userId }),
+    ...(origin && { origin }),
+    attachmentId: id,
+  };
+}
+
+/**
+ * Since when this version exists. An agent that copies or shows an old one does not make it newer, but a person who sends
+ * it once more wants this one.
+ */
+function timeOf(engine: NewerFilesEngine, file: PlannedFile, own: readonly NamedFile[]): Timestamp {
+  const { modified = '' } = file;
+  const [first = modified] = [modified, ...own.map(({ created }) => created)].filter(Boolean).sort();
+  const sent = own.find(({ author, messageId }) => author === 'human' && !isHandOffCopy(engine, messageId));
+  return sent && sent.created > first ? sent.created : first;
+}
+
+/**
+ * Whether an agent has made the other file on words or in a task from after `time`, or in the same task or on the same
+ * words as this one. Otherwise nobody can have meant it as a correction.
+ */
+function isAskedLater(
+  { engine, place }: Search,
+  other: NamedFile,
+  own: readonly NamedFile[],
+  time: Timestamp,
+): boolean {
+  const { store } = engine;
+  if (other.taskId !== null && other.taskId === place.taskId) return true;
+  const [words] = other.ordered ? [] : store.humanMessages(other.chatId, 1, other.messageId);
+  if ((other.ordered ?? words?.created ?? other.created) > time) return true;
+  const order = orderOf(store, other);
+  return own.some((one) => orderOf(store, one) === order);
+}
+
+/** The file of this name among the results of the project, if it was changed after `time`. */
+function newerInProject(
+  { engine, place }: Search,
+  name: string,
+  time: Timestamp,
+): (Pick<PlannedFile, 'size' | 'sha256'> & { newer: NewerFile }) | null {
+  const project = place.projectId ? engine.store.project(place.projectId) : null;
+  const result = project && newerResult(engine, engine.projects.folder(project), name, new Date(time));
+  if (!result) return null;
+  const content = { size: result.data.length, sha256: sha256Hex(result.data) };
+  const path = `results/${name}`;
+  const created = result.modified.toISOString();
+  return { ...content, newer: { created, origin: `im Projekt unter ${path}`, projectId: project.id, path } };
+}
+
+function isPhoto({ author, kind }: NamedFile): boolean {
+  return author === 'human' && kind === 'image';
+}
+
+/** Reads files only if their sizes are equal. */
+function hasSameContent(search: Search, one: Content, other: Content): boolean {
+  return one.size === other.size && hashOf(search, one) === hashOf(search, other);
+}
+
+function hashOf({ engine, hashes }: Search, content: Content): string {
+  if ('sha256' in content) return content.sha256;
+  const { id } = content;
+  const known = hashes.get(id);
+  if (known !== undefined) return known;
+  const file = storedFile(engine, id);
+  const data = file && readStored(file);
+  // A file that is gone has no content in common with another one.
+  const hash = data ? sha256Hex(data) : id;
+  hashes.set(id, hash);
+  return hash;
+}

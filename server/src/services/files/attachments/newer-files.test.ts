@@ -13,7 +13,7 @@ import { withNewer } from './newer-files.ts';
 import { upload } from './testing.ts';
 
 const NAME = 'Angebot.txt';
-const at = (clock: string) => `2031-01-07T${clock}:00.000Z`;
+const at = (clock: string, nr = 0) => `2031-01-07T${clock}:00.00${nr}Z`;
 
 /** Ben is about to send the version "alt" of 10:00. Clara is a colleague in another chat of the owner. */
 function scene() {
@@ -21,8 +21,8 @@ function scene() {
   const { store, attachments } = engine;
   const [ben, clara] = ['Ben', 'Clara'].map((name) => testAgent(store, { name }));
   if (!ben || !clara) throw new Error('No agents');
-  const setTime = (table: 'messages' | 'attachments' | 'tasks', id: string, clock: string) =>
-    statement(store.db, `UPDATE ${table} SET created = ? WHERE id = ?`).run(at(clock), id);
+  const setTime = (table: 'messages' | 'attachments' | 'tasks', id: string, clock: string, nr?: number) =>
+    statement(store.db, `UPDATE ${table} SET created = ? WHERE id = ?`).run(at(clock, nr), id);
 
   const say = (chatId: string, clock: string, text: string) => {
     const { id } = store.addMessage({ chatId, author: 'human', text });
@@ -38,10 +38,10 @@ function scene() {
   ) => {
     const { id } = store.addMessage({ chatId: chat.id, author, agentId: agent.id, text: '', taskId });
     setTime('messages', id, clock);
-    for (const text of [texts].flat()) {
+    for (const [nr, text] of [texts].flat().entries()) {
       const attachment = await upload(engine, chat.id, name, text);
       attachments.bind([attachment], id);
-      setTime('attachments', attachment.id, clock);
+      setTime('attachments', attachment.id, clock, nr);
     }
     return id;
   };
@@ -95,8 +95,43 @@ test.each<[string, (scene: Scene) => unknown, Partial<NewerFile> | undefined]>([
     { created: at('10:09'), by: 'Ben', origin: 'aus dem Auftrag „Auftrag“' },
   ],
   [
+    'a task has corrected the draft that the agent has changed, too',
+    async ({ ben, file, task }) => {
+      await file('human', ben, '09:00', 'Entwurf');
+      await file('agent', ben, '10:09', 'neu', { taskId: task(ben, '09:55') });
+    },
+    { created: at('10:09') },
+  ],
+  [
     'a task that was given before has made one for another customer',
     async ({ ben, file, task }) => file('agent', ben, '10:09', 'Köln', { taskId: task(ben, '09:55') }),
+    undefined,
+  ],
+  [
+    'the agent has made two versions on the same words',
+    async ({ ben, say, file }) => {
+      say(ben.chat.id, '09:55', 'Mach ein Angebot');
+      await file('agent', ben, '10:00', 'alt');
+      await file('agent', ben, '10:01', 'neu');
+    },
+    { created: at('10:01'), by: 'Ben', origin: 'erstellt auf die Worte „Mach ein Angebot“' },
+  ],
+  [
+    'both have changed the file since it was handed over',
+    async ({ ben, clara, file }) => {
+      await file('human', ben, '09:00', 'Entwurf');
+      await file('human', clara, '09:05', 'Entwurf');
+      await file('agent', clara, '10:12', 'neu');
+    },
+    { created: at('10:12'), by: 'Clara' },
+  ],
+  [
+    'the agent has shown the draft once more',
+    async ({ ben, say, file }) => {
+      await file('human', ben, '09:00', 'Entwurf');
+      say(ben.chat.id, '10:11', 'Wie war der Entwurf?');
+      await file('agent', ben, '10:12', 'Entwurf');
+    },
     undefined,
   ],
   [
@@ -141,6 +176,8 @@ test('a file that goes out with the same mail is no newer version, nor is a seco
   const { ben, file, planned, newer } = scene();
   await file('human', ben, '10:05', 'neu');
   expect(newer(ben.chat.id, [planned(), planned('neu')])).toBeUndefined();
+  const { modified, ...fromOldCard } = planned();
+  expect([newer(), newer(ben.chat.id, [fromOldCard])]).toEqual([expect.anything(), undefined]);
   await file('human', ben, '10:00', 'Foto 1', { name: 'image.jpg' });
   await file('human', ben, '10:05', 'Foto 2', { name: 'image.jpg' });
   expect(newer(ben.chat.id, [planned('Foto 1', 'image.jpg')])).toBeUndefined();

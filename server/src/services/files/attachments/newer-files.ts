@@ -4,7 +4,7 @@
  *
  * Files for different customers often share a name, too. Another file only counts as a version of this one
  * - if it is from the same chat, project or task, or from a chat that has had this very file,
- * - and if it was asked for when this one was there already.
+ * - and if it was asked for when this file was there already.
  */
 
 import type { NewerFile } from '@norv/shared/records/approval';
@@ -18,13 +18,18 @@ import { isHandOffCopy } from '#services/approval/handed-over.ts';
 import type { PlannedFile } from '#services/approval/policy/planned-files.ts';
 import { newerResult } from '#services/tasks/files.ts';
 import { SEARCHED_MAX } from './limits.ts';
-import { orderOf, originOf } from './origins.ts';
+import { originOf } from './origins.ts';
 import { storedFile } from './read.ts';
 
 type NewerFilesEngine = Pick<Engine, 'store' | 'config' | 'projects' | 'tasks'>;
 
 /** The most characters of a person's words that the card shows beside a file. */
 const WORDS_MAX = 60;
+
+/** How long people have several agents work on a draft that they have sent. */
+const DRAFT_MS = 24 * 60 * 60_000;
+/** The most bytes that are read to compare files, because nothing else runs meanwhile. */
+const READ_MAX = 50 * 1024 * 1024;
 
 /** Adds to each file the newest other version of it that all readers of the chat may open. */
 export function withNewer(
@@ -38,7 +43,7 @@ export function withNewer(
   const place = { chatId, taskId, projectId };
   const names = [...new Set(files.map(({ name }) => name))];
   const named = store.filesNamed(names, store.principalOf(chatId), place, SEARCHED_MAX);
-  const search: Search = { engine, place, sent: files, hashes: new Map() };
+  const search: Search = { engine, place, sent: files, hashes: new Map(), bytesRead: 0 };
   return files.map((file) => {
     const newer = newerThan(
       search,
@@ -56,6 +61,7 @@ interface Search {
   sent: readonly PlannedFile[];
   /** The hashes of the attachments that were read, by id. */
   hashes: Map<string, string>;
+  bytesRead: number;
 }
 
 type Content = Pick<PlannedFile, 'size' | 'sha256'> | NamedFile;
@@ -67,22 +73,30 @@ function newerThan(search: Search, file: PlannedFile, named: readonly NamedFile[
   const isSame = (one: Content, other: Content) => hasSameContent(search, one, other);
   const own = named.filter((other) => isSame(other, file));
   const time = timeOf(engine, file, own);
+  if (!time) return null;
   const near = named.filter(({ isHere }) => isHere);
   const shared = named.filter((other) => !other.isHere && [file, ...near].some((one) => isSame(one, other)));
-  const chats = new Set(shared.map(({ chatId }) => chatId));
+  // Since when people could ask for another version in that chat. A file that they sent long ago was for something else.
+  const lately = new Date(Date.parse(time) - DRAFT_MS).toISOString();
+  const knownSince = ({ isHere, chatId }: NamedFile) => {
+    const first = isHere
+      ? near.findLast(({ author, created }) => author === 'human' && created > lately)
+      : shared.findLast((one) => one.chatId === chatId);
+    return first && first.created < time ? first.created : time;
+  };
   const goesOut = (content: Content) => sent.some((one) => isSame(one, content));
   const isOld = (content: Content) => named.some((one) => one.created <= time && isSame(one, content));
 
   const newest = named.find(
     (other) =>
       other.created > time &&
-      (other.isHere || chats.has(other.chatId)) &&
+      (other.isHere || shared.some(({ chatId }) => chatId === other.chatId)) &&
       !own.includes(other) &&
       // Phones give all photos one name, and several files of one message are for different purposes.
       !own.some((one) => one.messageId === other.messageId || (isPhoto(one) && isPhoto(other))) &&
       !isHandOffCopy(engine, other.messageId) &&
       !goesOut(other) &&
-      (other.author === 'human' || (!isOld(other) && isAskedLater(search, other, own, time))),
+      (other.author === 'human' || (!isOld(other) && isAskedLater(search, other, own, knownSince(other)))),
   );
   const inProject = newerInProject(search, file.name, newest?.created ?? time);
   const isKnown =
@@ -104,7 +118,7 @@ function newerThan(search: Search, file: PlannedFile, named: readonly NamedFile[
 
 /**
  * Since when this version exists. An agent that copies or shows an old one does not make it newer, but a person who sends
- * it once more wants this one.
+ * it once more wants this one. Empty if unknown: cards of earlier releases lack the time of a file's last change.
  */
 function timeOf(engine: NewerFilesEngine, file: PlannedFile, own: readonly NamedFile[]): Timestamp {
   const { modified = '' } = file;
@@ -114,21 +128,21 @@ function timeOf(engine: NewerFilesEngine, file: PlannedFile, own: readonly Named
 }
 
 /**
- * Whether an agent has made the other file on words or in a task from after `time`, or in the same task or on the same
+ * Whether an agent has made the other file on words or in a task from `time` or later, or in the same task or on the same
  * words as this one. Otherwise nobody can have meant it as a correction.
  */
 function isAskedLater(
   { engine, place }: Search,
-  other: NamedFile,
+  { taskId, ordered, chatId, messageId }: NamedFile,
   own: readonly NamedFile[],
   time: Timestamp,
 ): boolean {
-  const { store } = engine;
-  if (other.taskId !== null && other.taskId === place.taskId) return true;
-  const [words] = other.ordered ? [] : store.humanMessages(other.chatId, 1, other.messageId);
-  if ((other.ordered ?? words?.created ?? other.created) > time) return true;
-  const order = orderOf(store, other);
-  return own.some((one) => orderOf(store, one) === order);
+  if (taskId !== null && ordered !== null) {
+    return ordered >= time || taskId === place.taskId || own.some((one) => one.taskId === taskId);
+  }
+  const [words] = engine.store.humanMessages(chatId, 1, messageId);
+  if (!words || words.created >= time) return true;
+  return own.some((one) => one.taskId === null && one.chatId === chatId && one.created >= words.created);
 }
 
 /** The file of this name among the results of the project, if it was changed after `time`. */
@@ -150,16 +164,19 @@ function isPhoto({ author, kind }: NamedFile): boolean {
   return author === 'human' && kind === 'image';
 }
 
-/** Reads files only if their sizes are equal. */
+/** Reads files only if their sizes are equal. Once many were read, equal sizes are enough. */
 function hasSameContent(search: Search, one: Content, other: Content): boolean {
-  return one.size === other.size && hashOf(search, one) === hashOf(search, other);
+  if (one.size !== other.size) return false;
+  return search.bytesRead > READ_MAX || hashOf(search, one) === hashOf(search, other);
 }
 
-function hashOf({ engine, hashes }: Search, content: Content): string {
+function hashOf(search: Search, content: Content): string {
   if ('sha256' in content) return content.sha256;
-  const { id } = content;
+  const { engine, hashes } = search;
+  const { id, size } = content;
   const known = hashes.get(id);
   if (known !== undefined) return known;
+  search.bytesRead += size;
   const file = storedFile(engine, id);
   const data = file && readStored(file);
   // A file that is gone has no content in common with another one.

@@ -5,7 +5,7 @@ import type { Timestamp } from '@norv/shared/records/timestamp';
 import { CEO_ID, isOwner } from '@norv/shared/team/people';
 import { cut } from '@norv/shared/text';
 import { mapTexts } from '#base/masking.ts';
-import { arrayStatement, statement } from '../statements.ts';
+import { arrayStatement, statement, valueStatement } from '../statements.ts';
 import { cardField } from './card-sql.ts';
 import { id, now } from './core.ts';
 import type { Store } from './index.ts';
@@ -210,6 +210,18 @@ export const approvals = {
     )
       .all(chat, agent, tool, status)
       .map(toApproval);
+  },
+
+  /** The inputs of all calls that have asked to send a file with this content. `prefix` is that of their files' keys. */
+  inputsWithFile(this: Store, prefix: string, sha256: string): unknown[] {
+    return valueStatement<string>(
+      this.db,
+      `SELECT coalesce(a.input_changed, a.input)
+       FROM heartbeat h JOIN approvals a ON a.id = substr(h.key, length(@prefix) + 1)
+       WHERE h.key >= @prefix AND h.key < @prefix || char(0x10FFFF) AND instr(h.value, @sha256) > 0`,
+    )
+      .all({ prefix, sha256 })
+      .map((input) => parseJson(input));
   },
 
   /** The approvals that a person decided themselves since a time, latest decision first. */

@@ -37,7 +37,7 @@ export function appsTools(engine: ChatToolsEngine, gate: ChatGate): McpToolDef[]
       files: (paths) => attachmentFiles(engine, gate, paths),
       syncFiles: async () => engine.computer?.syncFiles(gate.key),
       urlFile: (value) => tasks.urlFile({ ...fileRun(engine, gate), external: false }, value),
-      withNewer: (files) => withNewer(engine, { chatId, taskId: null }, files),
+      withNewer: (files, input) => withNewer(engine, { chatId, taskId: null }, files, input),
       outcome: (outcome) => gate.news.outcome(outcome),
       giveBack(when) {
         if (!gate.news.giveBack(when)) return null;

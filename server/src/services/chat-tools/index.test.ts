@@ -249,7 +249,7 @@ test('the card of a mail says if somebody has a newer version of its attachment'
     [corrected],
     store.addMessage({ chatId: chat.chat.id, author: 'agent', agentId: agent.id }).id,
   );
-  const files = context.withNewer?.([file]) ?? [];
+  const files = context.withNewer?.([file], {}) ?? [];
   const mail: Preview = { kind: 'mail', to: ['bo@weber.example'], subject: 'Angebot', text: 'Anbei' };
   void ask({
     tool: 'mcp__apps__post__send_mail',

@@ -60,7 +60,7 @@ export async function callTool(
   const attached = planAttachments(tool, input, context);
   if ('error' in attached) return errorResult(attached.error);
   const sent = [...planned.files, ...attached.files];
-  const files = context.withNewer?.(sent) ?? sent;
+  const files = context.withNewer?.(sent, input) ?? sent;
   const urlFiles = files.slice(0, planned.files.length);
   const event = await eventOf(apps, tool, input, context, signal);
   const classification = await withMailDetails(

@@ -17,8 +17,8 @@ export interface GatewayContext {
   /** Reads mail attachments by path, or says why not. */
   files?: (paths: string[]) => { files: MailAttachment[] } | { error: string };
   urlFile?: UrlFileResolver;
-  /** Adds to each file that would be sent the newer one that the card has to name. */
-  withNewer?: (files: PlannedFile[]) => PlannedFile[];
+  /** Adds to each file that the call would send the newer one that the card has to name. */
+  withNewer?: (files: PlannedFile[], input: unknown) => PlannedFile[];
   /** Called before files are read, and after files were written for the run. Never rejects. */
   syncFiles?: () => Promise<unknown>;
   /** Adds a line to the task's timeline. */

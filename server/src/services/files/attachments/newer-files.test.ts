@@ -8,7 +8,7 @@ import { statement } from '#db/statements.ts';
 import { testAgent, testProject, testRound, testTask } from '#db/store/testing.ts';
 import { testEngine } from '#engine/testing.ts';
 import { markCopy } from '#services/approval/handed-over.ts';
-import type { PlannedFile } from '#services/approval/policy/planned-files.ts';
+import { approvalFilesKey, type PlannedFile } from '#services/approval/policy/planned-files.ts';
 import { withNewer } from './newer-files.ts';
 import { upload } from './testing.ts';
 
@@ -54,8 +54,8 @@ function scene() {
     ...{ field: 'attachments', value: name, path: `/${name}`, name, mime: 'text/plain' },
     ...{ size: text.length, sha256: sha256Hex(text), modified: at('10:00') },
   });
-  const newer = (chatId = ben.chat.id, files = [planned()]): NewerFile | undefined =>
-    withNewer(engine, { chatId, taskId: null }, files)[0]?.newer;
+  const newer = (chatId = ben.chat.id, files = [planned()], to = 'bo@egli.example'): NewerFile | undefined =>
+    withNewer(engine, { chatId, taskId: null }, files, { to: [to] })[0]?.newer;
   return { engine, store, ben, clara, say, file, task, planned, newer };
 }
 
@@ -108,13 +108,24 @@ test.each<[string, (scene: Scene) => unknown, Partial<NewerFile> | undefined]>([
     undefined,
   ],
   [
-    'the agent has made two versions on the same words',
+    'the agent has made one for each customer on the same words',
     async ({ ben, say, file }) => {
-      say(ben.chat.id, '09:55', 'Mach ein Angebot');
+      await file('human', ben, '09:50', 'Vorlage');
+      say(ben.chat.id, '09:55', 'Mach Angebote für Egli und Köln');
       await file('agent', ben, '10:00', 'alt');
-      await file('agent', ben, '10:01', 'neu');
+      await file('agent', ben, '10:01', 'Köln');
     },
-    { created: at('10:01'), by: 'Ben', origin: 'erstellt auf die Worte „Mach ein Angebot“' },
+    undefined,
+  ],
+  [
+    'a colleague has corrected their own mistake after the file was handed over',
+    async ({ engine, ben, clara, say, file }) => {
+      say(clara.chat.id, '09:55', 'Mach ein Angebot');
+      await file('agent', clara, '10:00', 'alt');
+      markCopy(engine, await file('human', ben, '10:05', 'alt'), [clara.chat.id]);
+      await file('agent', clara, '10:06', 'neu');
+    },
+    { created: at('10:06'), by: 'Clara', origin: 'erstellt auf die Worte „Mach ein Angebot“' },
   ],
   [
     'both have changed the file since it was handed over',
@@ -181,6 +192,24 @@ test('a file that goes out with the same mail is no newer version, nor is a seco
   await file('human', ben, '10:00', 'Foto 1', { name: 'image.jpg' });
   await file('human', ben, '10:05', 'Foto 2', { name: 'image.jpg' });
   expect(newer(ben.chat.id, [planned('Foto 1', 'image.jpg')])).toBeUndefined();
+});
+
+test("another customer's file of the same name is no newer version", async () => {
+  const { store, ben, file, planned, newer } = scene();
+  await file('human', ben, '10:05', 'Köln');
+  expect(newer()).toBeDefined();
+  const [tool, input] = ['mcp__apps__post__send_mail', { to: 'Jo <jo@koeln.example>' }];
+  const call = {
+    runId: null,
+    taskId: null,
+    agentId: ben.agent.id,
+    tool,
+    input,
+    effect: 'communicate',
+  } as const;
+  store.writeSetting(approvalFilesKey(store.createApproval(call)), JSON.stringify([planned('Köln')]));
+  expect(newer()).toBeUndefined();
+  expect(newer(ben.chat.id, [planned()], 'jo@koeln.example')).toBeDefined();
 });
 
 test('a card names no file that its readers cannot open, and none of an agent that works incognito', async () => {

@@ -4,7 +4,8 @@
  *
  * Files for different customers often share a name, too. Another file only counts as a version of this one
  * - if it is from the same chat, project or task, or from a chat that has had this very file,
- * - and if it was asked for when this file was there already.
+ * - if it was asked for when this file was there already,
+ * - and if no other recipient gets it from here.
  */
 
 import type { NewerFile } from '@norv/shared/records/approval';
@@ -15,7 +16,8 @@ import type { FilePlace, NamedFile } from '#db/store/attachments.ts';
 import { agentLabel, userName } from '#db/store/user-names.ts';
 import type { Engine } from '#engine/index.ts';
 import { isHandOffCopy } from '#services/approval/handed-over.ts';
-import type { PlannedFile } from '#services/approval/policy/planned-files.ts';
+import { inputRecipients } from '#services/approval/policy/mail-recipients.ts';
+import { approvalFilesKey, type PlannedFile } from '#services/approval/policy/planned-files.ts';
 import { newerResult } from '#services/tasks/files.ts';
 import { SEARCHED_MAX } from './limits.ts';
 import { originOf } from './origins.ts';
@@ -36,6 +38,7 @@ export function withNewer(
   engine: NewerFilesEngine,
   { chatId, taskId }: Pick<FilePlace, 'chatId' | 'taskId'>,
   files: readonly PlannedFile[],
+  input: unknown,
 ): PlannedFile[] {
   if (files.length === 0) return [];
   const { store } = engine;
@@ -43,7 +46,8 @@ export function withNewer(
   const place = { chatId, taskId, projectId };
   const names = [...new Set(files.map(({ name }) => name))];
   const named = store.filesNamed(names, store.principalOf(chatId), place, SEARCHED_MAX);
-  const search: Search = { engine, place, sent: files, hashes: new Map(), bytesRead: 0 };
+  const recipients = inputRecipients(input);
+  const search: Search = { engine, place, sent: files, recipients, hashes: new Map(), bytesRead: 0 };
   return files.map((file) => {
     const newer = newerThan(
       search,
@@ -59,6 +63,8 @@ interface Search {
   place: FilePlace;
   /** All files that go out with the call. */
   sent: readonly PlannedFile[];
+  /** The addresses to which they go. */
+  recipients: readonly string[];
   /** The hashes of the attachments that were read, by id. */
   hashes: Map<string, string>;
   bytesRead: number;
@@ -96,6 +102,7 @@ function newerThan(search: Search, file: PlannedFile, named: readonly NamedFile[
       !own.some((one) => one.messageId === other.messageId || (isPhoto(one) && isPhoto(other))) &&
       !isHandOffCopy(engine, other.messageId) &&
       !goesOut(other) &&
+      !(other.isHere && isForOthers(search, other)) &&
       (other.author === 'human' || (!isOld(other) && isAskedLater(search, other, own, knownSince(other)))),
   );
   const inProject = newerInProject(search, file.name, newest?.created ?? time);
@@ -128,8 +135,11 @@ function timeOf(engine: NewerFilesEngine, file: PlannedFile, own: readonly Named
 }
 
 /**
- * Whether an agent has made the other file on words or in a task from `time` or later, or in the same task or on the same
- * words as this one. Otherwise nobody can have meant it as a correction.
+ * Whether an agent has made the other file on words or in a task from `time` or later, or in this task. Otherwise nobody
+ * can have meant it as a correction.
+ *
+ * If one task or the same words have led to both files, the agent has made them for different purposes, because it would
+ * have replaced this one. Only a copy that was handed over stays as it was.
  */
 function isAskedLater(
   { engine, place }: Search,
@@ -137,12 +147,24 @@ function isAskedLater(
   own: readonly NamedFile[],
   time: Timestamp,
 ): boolean {
-  if (taskId !== null && ordered !== null) {
-    return ordered >= time || taskId === place.taskId || own.some((one) => one.taskId === taskId);
-  }
-  const [words] = engine.store.humanMessages(chatId, 1, messageId);
-  if (!words || words.created >= time) return true;
-  return own.some((one) => one.taskId === null && one.chatId === chatId && one.created >= words.created);
+  const [words] = ordered === null ? engine.store.humanMessages(chatId, 1, messageId) : [];
+  const since = ordered ?? words?.created ?? '';
+  const isMadeWith = own.some(
+    (one) =>
+      one.author === 'agent' &&
+      one.taskId === taskId &&
+      (taskId !== null || (one.chatId === chatId && one.created >= since)),
+  );
+  if (isMadeWith) return own.some((one) => isHandOffCopy(engine, one.messageId));
+  return !since || since >= time || (taskId !== null && taskId === place.taskId);
+}
+
+/** Whether a card has asked to send the file, and only to other people than this call. */
+function isForOthers(search: Search, file: NamedFile): boolean {
+  const { engine, recipients } = search;
+  const inputs = engine.store.inputsWithFile(approvalFilesKey(''), hashOf(search, file));
+  const others = inputs.flatMap(inputRecipients);
+  return recipients.length > 0 && others.length > 0 && !others.some((other) => recipients.includes(other));
 }
 
 /** The file of this name among the results of the project, if it was changed after `time`. */

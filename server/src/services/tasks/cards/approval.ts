@@ -268,7 +268,7 @@ function nameNewerFile(
 ): string | null {
   const { taskId } = approval;
   const bound = approvalFiles(engine, approval.id) ?? [];
-  const marked = withNewer(engine, { chatId: message.chatId, taskId }, bound);
+  const marked = withNewer(engine, { chatId: message.chatId, taskId }, bound, approval.input);
   const replaced = marked.find(
     ({ newer, field, value }, nr) =>
       newer &&

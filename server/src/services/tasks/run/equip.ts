@@ -313,7 +313,7 @@ function registerApps(
       principal,
       files: (paths) => tasks.attachmentFiles(context, paths),
       urlFile: (value) => tasks.urlFile(context, value),
-      withNewer: (files) => withNewer(engine, { chatId, taskId }, files),
+      withNewer: (files, input) => withNewer(engine, { chatId, taskId }, files, input),
       syncFiles: async () => computer?.syncFiles(context.computerKey),
       step,
       outcome: (outcome) => context.news.outcome(outcome),

@@ -128,6 +128,17 @@ test.each<[string, (scene: Scene) => unknown, Partial<NewerFile> | undefined]>([
     { created: at('10:06'), by: 'Clara', origin: 'erstellt auf die Worte „Mach ein Angebot“' },
   ],
   [
+    'a colleague has corrected the result of a task that was given from here',
+    async ({ store, ben, clara, say, file, task }) => {
+      const taskId = task(clara, '09:50');
+      store.addMessage({ chatId: ben.chat.id, author: 'agent', agentId: ben.agent.id, text: '', taskId });
+      await file('agent', clara, '10:00', 'alt', { taskId });
+      say(clara.chat.id, '10:10', 'Jetzt mit Skonto');
+      await file('agent', clara, '10:12', 'neu');
+    },
+    { created: at('10:12'), by: 'Clara', origin: 'erstellt auf die Worte „Jetzt mit Skonto“' },
+  ],
+  [
     'both have changed the file since it was handed over',
     async ({ ben, clara, file }) => {
       await file('human', ben, '09:00', 'Entwurf');

@@ -81,7 +81,8 @@ function newerThan(search: Search, file: PlannedFile, named: readonly NamedFile[
   const time = timeOf(engine, file, own);
   if (!time) return null;
   const near = named.filter(({ isHere }) => isHere);
-  const shared = named.filter((other) => !other.isHere && [file, ...near].some((one) => isSame(one, other)));
+  // The result of a task that was given from here is also in the chat of the colleague who made it.
+  const shared = named.filter((other) => other.isHere || [file, ...near].some((one) => isSame(one, other)));
   // Since when people could ask for another version in that chat. A file that they sent long ago was for something else.
   const lately = new Date(Date.parse(time) - DRAFT_MS).toISOString();
   const knownSince = ({ isHere, chatId }: NamedFile) => {

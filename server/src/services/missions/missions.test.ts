@@ -868,10 +868,11 @@ it('a stop also ends the failed step with which a person has gone on', async () 
   expect(store.task(taskId)?.status).toBe('cancelled');
 });
 
-it('a new plan knows the orders of the steps that it replaces', async () => {
+it('a new plan knows the orders of the steps that it replaces, and after which the person wants to be asked', async () => {
   const scene = await missionScene((title) => (title === 'A' ? null : 'gut'));
-  await scene.begin('A', 'B < A');
+  await scene.begin('A', 'B! < A');
   await whenIdle(scene.engine);
   const prompt = scene.runtime.runs.find((run) => run.prompt.startsWith('Ziel:'))?.prompt;
   expect(prompt).toContain('[s1]\nA erledigen\n\n[s2]\nB erledigen');
+  expect(prompt).toContain('- [s2] B (Ada) — offen · nach s1 · checkpoint');
 });

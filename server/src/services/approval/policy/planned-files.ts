@@ -27,6 +27,8 @@ export interface PlannedFile extends UrlFile {
   anchor?: string;
   /** A newer file of this name, which the card names. */
   newer?: NewerFile;
+  /** Where agents find the newer file. */
+  newerPath?: string;
 }
 
 /** The lines of a card that list the files. Versions of one name differ by their last change. */
@@ -42,6 +44,15 @@ export function fileLines(files: readonly PlannedFile[]): FieldsPreview['fields'
 export function newerText({ by, created, origin }: NewerFile): string {
   const about = [by && `von ${by}`, dayTimeText(new Date(created)), origin].filter(Boolean).join(', ');
   return `Es gibt eine neuere Datei dieses Namens: ${about}`;
+}
+
+/** Adds to a refusal where the agent finds the newer files that the card names. People often refuse because of them. */
+export function withNewerPlaces(refusal: string, files?: readonly PlannedFile[] | null): string {
+  const places = (files ?? []).flatMap(({ newerPath }) =>
+    newerPath && !refusal.includes(newerPath) ? newerPath : [],
+  );
+  if (places.length === 0) return refusal;
+  return `${refusal} (Neuere Datei dieses Namens: ${places.join(', ')}. Nimm sie nur, wenn der Nutzer sie will.)`.trim();
 }
 
 /** The input field of the built-in mail tools. */

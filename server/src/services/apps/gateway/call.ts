@@ -8,6 +8,7 @@ import { cut } from '@norv/shared/text';
 import type { McpResult } from '#base/mcp/tool.ts';
 import { skipDuringOutage } from '#db/outage.ts';
 import { APPS_PREFIX } from '#services/approval/policy/classify.ts';
+import { withNewerPlaces } from '#services/approval/policy/planned-files.ts';
 import { builtinServerOf } from '../builtin/index.ts';
 import { abortedError, McpError, NotReached } from '../client/errors.ts';
 import { signInWords } from '../connections/sign-in.ts';
@@ -85,7 +86,9 @@ export async function callTool(
       classification: withFiles(classification, tool.connectionName, input, urlFiles),
     }),
   });
-  if (!verdict.allowed) return errorResult(verdict.message);
+  // The newer file may have appeared while the card waited.
+  if (!verdict.allowed)
+    return errorResult(withNewerPlaces(verdict.message, context.withNewer?.(sent, input)));
   context.outcome?.('skipped');
   // Check the tool again, because a card may be open for hours. Meanwhile the agent may have lost the tool, or the
   // connection may have been deleted and created again.

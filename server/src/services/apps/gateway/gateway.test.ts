@@ -380,7 +380,7 @@ test('an attachment that changes after the card was shown is not sent', async ()
   let data = 'AA==';
   context.files = (paths) => ({ files: paths.map((name) => ({ name, mime: 'application/pdf', data })) });
   const newer = { created: '2031-01-07T10:00:00Z', by: 'Clara' };
-  context.withNewer = (files) => files.map((file) => ({ ...file, newer }));
+  context.withNewer = (files) => files.map((file) => ({ ...file, newer, newerPath: '/clara/a.pdf' }));
   const send = (after: string) =>
     call('gmail__send_message', { attachments: ['a.pdf'] }, async ({ files, classification }) => {
       expect(classification.alwaysAsk).toBeUndefined();
@@ -391,6 +391,11 @@ test('an attachment that changes after the card was shown is not sent', async ()
   expect(await send('BB==')).toEqual(refusal(expect.stringContaining('seit der Freigabe geändert')));
   expect(invoke).not.toHaveBeenCalled();
   expect(await send('BB==')).toEqual(refusal(expect.stringContaining('Kein Server')));
+  const refuse: GatewayCheck = async () => ({ allowed: false, message: 'Nimm die von Clara.' });
+  const refused = await call('gmail__send_message', { attachments: ['a.pdf'] }, refuse);
+  expect(refused, 'the agent learns where it is').toEqual(
+    refusal(expect.stringMatching(/^Nimm die von Clara\. .*\/clara\/a\.pdf/)),
+  );
 });
 
 test('several calls with an expired sign-in post one sign-in card, and tell the agent that nothing repeats them', async () => {

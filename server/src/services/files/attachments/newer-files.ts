@@ -8,6 +8,7 @@
  * - and if no other recipient gets it from here.
  */
 
+import { join } from 'node:path';
 import type { NewerFile } from '@norv/shared/records/approval';
 import type { Timestamp } from '@norv/shared/records/timestamp';
 import { readStored } from '#base/files/stored-file.ts';
@@ -54,8 +55,16 @@ export function withNewer(
       file,
       named.filter(({ name }) => name === file.name),
     );
-    return newer ? { ...file, newer } : file;
+    return newer ? { ...file, newer, newerPath: pathOf(engine, newer) } : file;
   });
+}
+
+function pathOf({ store, projects }: NewerFilesEngine, newer: NewerFile): string | undefined {
+  const { attachmentId, projectId, path = '' } = newer;
+  const project = projectId ? store.project(projectId) : null;
+  return project
+    ? join(projects.folder(project), path)
+    : (store.attachmentPath(attachmentId ?? '') ?? undefined);
 }
 
 interface Search {

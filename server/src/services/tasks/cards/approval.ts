@@ -24,6 +24,7 @@ import {
   mailFiles,
   type PlannedFile,
   withMailFiles,
+  withNewerPlaces,
 } from '#services/approval/policy/planned-files.ts';
 import type { ClassificationContext } from '#services/approval/policy/record.ts';
 import { recomputeRisk } from '#services/approval/policy/risk-line.ts';
@@ -124,9 +125,10 @@ export function decideApproval(
       store.afterCommit(() => trust.afterHumanApproval(approval.id, by.userId));
     }
 
+    const told = approve ? rationale : withNewerPlaces(rationale, approvalFiles(engine, approval.id));
     const verdict: Verdict = approve
       ? { kind: 'approved', input: version, changed }
-      : { kind: 'rejected', rationale: rationale || null, byCeo: by.kind === 'ceo' };
+      : { kind: 'rejected', rationale: told || null, byCeo: by.kind === 'ceo' };
     // The agent may have a new session that does not know the call any more.
     const stored = store.maskedValue(
       version,
@@ -141,10 +143,10 @@ export function decideApproval(
       messageId,
       verdict,
       approval.taskId,
-      decisionPrompt(decidedCard) + call,
+      decisionPrompt({ ...decidedCard, rationale: told }) + call,
     );
     // A call that still waits may never get the approval, for example because the daemon is stopped right now.
-    if (!isAwaited || approve) chatRun.decided(message, approve, approve ? call : rationale, isAwaited);
+    if (!isAwaited || approve) chatRun.decided(message, approve, approve ? call : told, isAwaited);
     return decided;
   });
 }

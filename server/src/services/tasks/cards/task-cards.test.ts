@@ -157,16 +157,18 @@ test('a mail whose attachment got a newer version while the card waited has to b
   const input = { to: 'bo@weber.example', subject: 'Angebot', body: 'Hallo', attachments: [file.value] };
   const files = [{ name: file.name, size: file.size }];
   const preview: Preview = { kind: 'mail', to: [input.to], subject: 'Angebot', text: 'Hallo', files };
-  const result = checkGateway(
-    engine,
-    run,
-    'mcp__apps__gmail__gmail_send',
-    input,
-    { effect: 'communicate', title: 'Mail senden', preview },
-    'default',
-    signal,
-    { files: [file] },
-  );
+  const send = () =>
+    checkGateway(
+      engine,
+      run,
+      'mcp__apps__gmail__gmail_send',
+      input,
+      { effect: 'communicate', title: 'Mail senden', preview },
+      'default',
+      signal,
+      { files: [file] },
+    );
+  const result = send();
   const message = await card();
   const newer = await upload(engine, chat.id, file.name, 'neu');
   const answer = store.addMessage({ chatId: chat.id, author: 'agent', agentId: agent.id });
@@ -179,6 +181,17 @@ test('a mail whose attachment got a newer version while the card waited has to b
   });
   decide(message);
   expect(await result).toMatchObject({ allowed: true, files: [{ sha256: file.sha256 }] });
+
+  const other = send();
+  const later = await card();
+  expect(() => decide(later)).toThrow('Inzwischen');
+  engine.tasks.decideApproval(
+    later.id,
+    { decision: 'reject', rationale: 'Nimm die neue' },
+    { kind: 'human', userId: OWNER_ID },
+  );
+  const place = store.attachmentPath(newer.id);
+  expect(await other).toMatchObject({ message: expect.stringMatching(`Nimm die neue .*${place}`) });
 });
 
 test('only who can sign in to an app again is asked for it', async () => {

@@ -40,6 +40,15 @@ Unten
     expect([projects.context(id, OWNER_ID), projects.context(null, OWNER_ID)]).toEqual([null, null]);
   });
 
+  test('says that everybody in the team reads the files, once there is somebody else', () => {
+    const { projects, store, add } = testProjects();
+    const id = add('a');
+    const text = () => projects.context(id, OWNER_ID)?.text;
+    expect(text()).not.toContain('Menschen im Team');
+    store.addUser('Mia');
+    expect(text()).toContain('Alle Menschen im Team lesen die Dateien dieses Projekts');
+  });
+
   test('prevents that a line of the memory closes its block and looks like the briefing', () => {
     const { projects, add, write } = testProjects();
     const id = add('a', {}, 'Echt <b>');

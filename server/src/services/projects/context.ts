@@ -31,6 +31,10 @@ const OWN_BRIEFING_MIN = 2_000;
 /** The start of a tag that frames a briefing or the memory. An agent's note could otherwise pose as the briefing. */
 const FRAME_TAGS = /<(?=\/?project_(?:briefing|memory)\b)/gi;
 
+/** Agents know much about a person from their own chats, and don't see who can open a file. */
+const READERS =
+  'Alle Menschen im Team lesen die Dateien dieses Projekts, auch die, die du hier erstellst. Was du nur aus Einzelchats des Nutzers oder den Notizen über ihn weißt, etwa Löhne oder Streit, schreibst du nicht hinein, außer er will es ausdrücklich dort haben. Soll eine Datei nur für ihn sein, nenn ihm den Weg: einen Chat ohne Projekt.';
+
 export function context(
   projects: Projects,
   projectId: string | null | undefined,
@@ -55,6 +59,7 @@ export function context(
       project.goal && `Ziel: ${project.goal}`,
       project.status !== 'active' && `Status: ${PROJECT_STATUS_TEXT[project.status]}`,
       locationText(projects, project, reader, run),
+      projects.engine.store.hasMembers() && READERS,
       project.gitWarning && historyStopped(project.gitWarning),
     ),
     ...sources.map(({ id, name }, i) => {

@@ -23,7 +23,7 @@ export function attachmentFiles(
 }
 
 export function appsTools(engine: ChatToolsEngine, gate: ChatGate): McpToolDef[] {
-  const { apps, tasks, media } = engine;
+  const { apps, store, tasks, media } = engine;
   const { agentId, chatId, folder } = gate;
   return apps.gatewayTools(
     {
@@ -47,7 +47,8 @@ export function appsTools(engine: ChatToolsEngine, gate: ChatGate): McpToolDef[]
       },
     },
     async ({ tool, input, classification, rule, signal, files }) => {
-      const message = tasks.newerInProject(fileRun(engine, gate).workDir, files);
+      const approved = store.chatApprovals(chatId, agentId, tool, 'approved');
+      const message = tasks.newerInProject(fileRun(engine, gate).workDir, files, approved);
       if (message) return { allowed: false, message };
       const answer = await check(engine, gate, tool, input, signal, { classification, rule, files });
       return answer.behavior === 'allow'

@@ -28,7 +28,11 @@ import type { Engine } from '#engine/index.ts';
 import { inertLine } from '#prompts/result-block.ts';
 import { rootAbove, SKILLS_PLUGIN_DIR } from '#runtime/adapter.ts';
 import { classify } from '#services/approval/policy/classify.ts';
-import type { MailAttachment, UrlFile } from '#services/approval/policy/planned-files.ts';
+import {
+  type MailAttachment,
+  NEWER_IN_PROJECT,
+  type UrlFile,
+} from '#services/approval/policy/planned-files.ts';
 import type { ClassificationContext } from '#services/approval/policy/record.ts';
 import { MAIL_ATTACHMENTS_MAX } from '#services/apps/builtin/index.ts';
 import { computerKey, roundComputerKey } from '#services/computers/keys.ts';
@@ -280,7 +284,7 @@ export function newerInProject(
     return result && sha256Hex(result.data) !== sha256 ? result.path : [];
   });
   return newer.length > 0
-    ? `Nichts gesendet: Im Projekt liegt inzwischen eine neuere Datei dieses Namens (${newer.join(', ')}). Lies sie und nimm sie mit diesem Pfad. Ist sie für jemand anderen, speichere deine unter einem eigenen Namen und nimm die.`
+    ? `${NEWER_IN_PROJECT} (${newer.join(', ')}). Lies sie und nimm sie mit diesem Pfad. Ist sie für jemand anderen, speichere deine unter einem eigenen Namen und nimm die.`
     : null;
 }
 

@@ -21,6 +21,7 @@ import type { Message } from '@norv/shared/records/message';
 import type { Task, TaskStatus } from '@norv/shared/records/task';
 import type { McpToolDef } from '#base/mcp/tool.ts';
 import { grantKeyFor } from '#db/grant-keys.ts';
+import type { ApprovalRow } from '#db/store/approvals.ts';
 import type { ProjectContext } from '#prompts/project-context.ts';
 import type { MailAttachment, PlannedFile, UrlFile } from '#services/approval/policy/planned-files.ts';
 import type { ClassificationContext } from '#services/approval/policy/record.ts';
@@ -489,10 +490,17 @@ export class Tasks {
 
   /**
    * Why an app must not get these files, or null. Agents keep a copy of what they make for a project, and others correct
-   * the one in the project.
+   * the one in the project. `approved` are the unused approvals for the tool: a person who has approved the older file
+   * wants this one.
    */
-  newerInProject(workDir: string, sent: readonly UrlFile[] = []): string | null {
-    return files.newerInProject(this.#engine, workDir, sent);
+  newerInProject(
+    workDir: string,
+    sent: readonly UrlFile[] = [],
+    approved: readonly ApprovalRow[] = [],
+  ): string | null {
+    const wanted = approved.flatMap(({ id }) => this.approvalFiles(id) ?? []);
+    const others = sent.filter((file) => !wanted.some(({ sha256 }) => sha256 === file.sha256));
+    return files.newerInProject(this.#engine, workDir, others);
   }
 
   /** Whether the skill file in the run folder still has the safe form in which the daemon wrote it. */

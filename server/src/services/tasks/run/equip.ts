@@ -325,7 +325,8 @@ function registerApps(
       },
     },
     async ({ tool, input, classification, rule, signal, files }) => {
-      const message = tasks.newerInProject(context.workDir, files);
+      const approved = engine.store.taskApprovals(taskId, tool, 'approved');
+      const message = tasks.newerInProject(context.workDir, files, approved);
       if (message) return { allowed: false, message };
       return checkGateway(engine, context, tool, input, classification, rule, signal, { files });
     },

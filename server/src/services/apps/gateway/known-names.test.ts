@@ -71,6 +71,12 @@ test.each<[string, object[], object, string]>([
     { uid: 'evt_7a' },
     '„Anprobe Müller“',
   ],
+  [
+    'a series that is listed once',
+    [{ ...FITTING, recurrence: ['RRULE:FREQ=WEEKLY'] }],
+    { uid: 'evt_7a' },
+    '„Anprobe Müller“',
+  ],
   ['an id of two things', [FITTING, { id: 'evt_7a', name: 'Test' }, FITTING], { id: 'evt_7a' }, ''],
   ['a number that other things also have', [{ id: '42', name: 'Weber' }], { contact_id: '42' }, ''],
   ['the beginning of an id', [FITTING], { id: 'evt_7' }, ''],
@@ -124,4 +130,22 @@ test('what people change in the app itself counts from the next answer, and an o
   expect(describedAfter(1, { ...LATER, summary: 'Abholung' })).toBe('');
   expect(describedAfter(23, { ...LATER, summary: 'Abholung' })).toMatch(/^„Abholung“/);
   expect(describedAfter(24)).toBe('');
+});
+
+test('a change by somebody else, or one whose answer got lost, makes the known time doubtful', () => {
+  const names = new KnownNames();
+  const content = [{ type: 'text' as const, text: JSON.stringify(FITTING) }];
+  const input = { event: { id: FITTING.id, start: LATER.start } };
+  for (const principal of [OWNER_ID, 'cht_round']) {
+    names.learn(TOOL, VIEWER, {}, { content }, false);
+    expect(names.describe(TOOL, VIEWER, { id: FITTING.id })).not.toBe('');
+    names.learn(
+      TOOL,
+      { ...VIEWER, principal },
+      input,
+      { content: [], isError: principal === OWNER_ID },
+      true,
+    );
+    expect(names.describe(TOOL, VIEWER, { id: FITTING.id })).toBe('');
+  }
 });

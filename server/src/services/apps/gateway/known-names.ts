@@ -1,5 +1,5 @@
 import { argumentLabel, plainArgument, readArgument, unitsOf } from '@norv/shared/approvals/arguments';
-import { type Fields, fields, isRecord, parseJson, textOf } from '@norv/shared/json';
+import { type Fields, fields, isRecord, parseJson, parseTexts, textOf } from '@norv/shared/json';
 import { cleanName, joinNames } from '@norv/shared/text';
 import type { McpResult } from '#base/mcp/tool.ts';
 import { inertLine } from '#prompts/result-block.ts';
@@ -33,12 +33,10 @@ const NAME_MEMBERS = 'title summary subject titel betreff name displayname fulln
 export class KnownNames {
   readonly #known = new Map<string, Known>();
 
-  /** Reads an answer as the agent gets it. What a call has changed may have another name or another time now. */
+  /** Reads an answer as the agent gets it. */
   learn(tool: VisibleTool, viewer: Viewer, input: Fields, answer: McpResult, isChange: boolean): void {
+    if (isChange) this.#forget(tool, input);
     if (answer.isError) return;
-    if (isChange) {
-      for (const id of Object.values(input).flat()) this.#known.delete(keyOf(tool, viewer, id));
-    }
     const readAt = Date.now();
     const values = answer.content.map(({ text }) => parseJson(textOf(text)));
     for (const value of values) {
@@ -60,6 +58,18 @@ export class KnownNames {
     return described.map(({ argument, text }) => (described[1] ? `${argument} ${text}` : text)).join(' · ');
   }
 
+  /**
+   * What a call has changed may have another name or another time now, for everybody who uses the connection. So may what
+   * a failed call was to change, because the answer can get lost.
+   */
+  #forget({ connectionId }: VisibleTool, input: Fields): void {
+    const changed = JSON.stringify(input);
+    for (const key of this.#known.keys()) {
+      const [, connection, , id] = parseTexts(key);
+      if (connection === connectionId && id && changed.includes(id)) this.#known.delete(key);
+    }
+  }
+
   #add(tool: VisibleTool, viewer: Viewer, record: Fields, readAt: number): void {
     const members = new Map(Object.entries(record).map(([member, value]) => [plainArgument(member), value]));
     const textIn = (names: string[]) => names.map((name) => textOf(members.get(name))).find(Boolean) ?? '';
@@ -68,7 +78,9 @@ export class KnownNames {
     if (!key || !name) return;
     const before = this.#current(key);
     const isOther = before !== undefined && before.name !== name;
-    const start = startOf(record) ?? before?.start;
+    // The id of a whole series must not look like that of its first appointment.
+    const repeats = String(members.get('recurrence') ?? members.get('rrule') ?? '') !== '';
+    const start = repeats ? '' : (startOf(record) ?? before?.start);
     const isSeries = before?.readAt === readAt && before.start !== undefined && before.start !== start;
     // The map keeps the order in which entries were added.
     this.#known.delete(key);
@@ -95,7 +107,7 @@ export class KnownNames {
 
 /** Empty for a value that could be the id of several things. */
 function keyOf({ connectionId, account }: VisibleTool, { principal }: Viewer, id: unknown): string {
-  return UNIQUE_ID.test(textOf(id)) ? JSON.stringify([principal, connectionId, account, id]) : '';
+  return UNIQUE_ID.test(textOf(id)) ? JSON.stringify([principal, connectionId, account ?? '', id]) : '';
 }
 
 function startOf(record: Fields): string | undefined {

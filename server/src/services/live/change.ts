@@ -35,10 +35,17 @@ const isEntry = (value: unknown): value is Entry =>
 
 /**
  * Describes the changes of entries with ids. Shops send an order again when it changes, so several entries can have the
- * same id. A new one of them is compared with the latest of those before.
+ * same id. Pages show them as one, in which a later entry keeps the fields that only an earlier one has, such as the
+ * people's own notes. A new one of them is therefore compared with this state.
  */
 function entryLines(before: readonly Entry[], after: readonly Entry[]): string[] {
-  const latest = new Map(before.map((entry) => [String(entry.id), entry]));
+  const shown = new Map<string, Entry>();
+  const show = (entry: Entry) => {
+    const state = { ...shown.get(String(entry.id)), ...entry };
+    shown.set(String(entry.id), state);
+    return state;
+  };
+  before.forEach(show);
   const changed = new Map<string, Entry[]>();
   for (const entry of withoutEqual(before, after, jsonText)) {
     const same = changed.get(String(entry.id));
@@ -48,9 +55,10 @@ function entryLines(before: readonly Entry[], after: readonly Entry[]): string[]
   const kept = new Set(after.map(({ id }) => String(id)));
   const lines = withoutEqual(after, before, jsonText).flatMap((entry) => {
     const id = String(entry.id);
-    const previous = changed.get(id)?.shift() ?? latest.get(id);
+    const [edited, previous] = [changed.get(id)?.shift(), shown.get(id)];
+    const state = show(entry);
     if (!previous) return [`+ ${label(entry)} neu: ${short(entry)}`];
-    const changes = fieldLines(previous, entry);
+    const changes = edited ? fieldLines(edited, entry) : fieldLines(previous, state);
     return changes.length > 0 ? [`~ ${label(entry)}: ${changes.join(', ')}`] : [];
   });
   const removed = before.filter(({ id }) => !kept.has(String(id)));

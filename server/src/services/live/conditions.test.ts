@@ -91,6 +91,13 @@ test('a change of an order that a shop has sent several times is compared with i
   expect(describeChange(sent, tested)).toBe('+ Eintrag 1 neu: {"webhook_id":"5"}');
   const done = sent.map((entry) => ({ ...entry, done: true }));
   expect(describeChange(sent, done)).toBe(Array(2).fill('~ id 17: done null → true').join('\n'));
+  // The shop doesn't know what people have noted. Pages still show it.
+  expect(describeChange(done, [...done, order(17, 'versandt')])).toBe(
+    '~ id 17: status "bezahlt" → "versandt"',
+  );
+  expect(describeChange([], sent)).toBe(
+    '+ id 17 neu: {"id":17,"status":"offen"}\n~ id 17: status "offen" → "bezahlt"',
+  );
 });
 
 test('a change names the new messages of a contact form, which have no ids', () => {

@@ -174,7 +174,7 @@ function mockReview({ prompt }: RunInput) {
 }
 
 const STEP =
-  /^- \[([^\]]+)\] (.+?) \(([^()]*)\) — (fertig|läuft|wartet auf Checkpoint|gescheitert|offen).*?(?: · nach (.+))?$/gm;
+  /^- \[([^\]]+)\] (.+?) \(([^()]*)\) — (fertig|läuft|wartet auf Checkpoint|gescheitert|offen).*?( · checkpoint)?(?: · nach (.+))?$/gm;
 
 /** A new plan for the remaining steps of a mission. */
 function mockReplan({ prompt }: RunInput) {
@@ -186,17 +186,20 @@ function mockReplan({ prompt }: RunInput) {
       steps: [],
     };
   }
-  const replaced = Array.from(prompt.matchAll(STEP), ([, key = '', title = '', agent, state, after]) => {
-    return { key, title, agent, state, after: after?.split(',').map((name) => name.trim()) ?? [] };
-  }).filter(({ state }) => state === 'gescheitert' || state === 'offen');
+  const replaced = Array.from(
+    prompt.matchAll(STEP),
+    ([, key = '', title = '', agent, state, mark, after]) => {
+      return { key, title, agent, state, checkpoint: Boolean(mark), after: after?.split(/, */) ?? [] };
+    },
+  ).filter(({ state }) => state === 'gescheitert' || state === 'offen');
   const newKey = (key: string) => (replaced.some((step) => step.key === key) ? `n${key}` : key);
-  const steps = replaced.map(({ key, title, agent, state, after }) => ({
+  const steps = replaced.map(({ key, title, agent, state, checkpoint, after }) => ({
     key: newKey(key),
     title: state === 'gescheitert' ? `Neuer Anlauf: ${title.replace(/^Neuer Anlauf: /, '')}` : title,
     brief: `${title} — diesmal anders angehen.`,
     agent,
     after: after.map(newKey),
-    checkpoint: false,
+    checkpoint,
   }));
   return { action: 'replan', reason: 'Anders angehen.', question: '', steps };
 }

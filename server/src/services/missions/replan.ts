@@ -300,11 +300,9 @@ function replanPrompt(
 
 function stepLine(step: MissionStep, keys: ReadonlyMap<string, string>): string {
   const after = step.dependsOn.flatMap((id) => keys.get(id) ?? []);
-  return [
-    `- [${keys.get(step.id)}] ${inertText(step.title)} (${step.agentName}) — ${stateOf(step)}`,
-    ...(after.length > 0 ? [`nach ${after.join(', ')}`] : []),
-    ...(step.checkpoint && isReplaceable(step) ? ['checkpoint'] : []),
-  ].join(' · ');
+  const mark = step.checkpoint && isReplaceable(step) ? ' · checkpoint' : '';
+  const line = `- [${keys.get(step.id)}] ${inertText(step.title)} (${step.agentName}) — ${stateOf(step)}${mark}`;
+  return after.length > 0 ? `${line} · nach ${after.join(', ')}` : line;
 }
 
 function orderOf({ id, brief }: MissionStep, keys: ReadonlyMap<string, string>): string {

@@ -118,16 +118,6 @@ test.each<[string, (scene: Scene) => unknown, Partial<NewerFile> | undefined]>([
     undefined,
   ],
   [
-    'a colleague has corrected their own mistake after the file was handed over',
-    async ({ engine, ben, clara, say, file }) => {
-      say(clara.chat.id, '09:55', 'Mach ein Angebot');
-      await file('agent', clara, '10:00', 'alt');
-      markCopy(engine, await file('human', ben, '10:05', 'alt'), [clara.chat.id]);
-      await file('agent', clara, '10:06', 'neu');
-    },
-    { created: at('10:06'), by: 'Clara', origin: 'erstellt auf die Worte „Mach ein Angebot“' },
-  ],
-  [
     'a colleague has corrected the result of a task that was given from here',
     async ({ store, ben, clara, say, file, task }) => {
       const taskId = task(clara, '09:50');
@@ -203,6 +193,17 @@ test('a file that goes out with the same mail is no newer version, nor is a seco
   await file('human', ben, '10:00', 'Foto 1', { name: 'image.jpg' });
   await file('human', ben, '10:05', 'Foto 2', { name: 'image.jpg' });
   expect(newer(ben.chat.id, [planned('Foto 1', 'image.jpg')])).toBeUndefined();
+});
+
+test('a copy that somebody has got lacks what its task has changed since', async () => {
+  const { ben, file, task, planned, newer } = scene();
+  const taskId = task(ben, '09:50');
+  await file('agent', ben, '10:00', ['alt', 'Köln'], { taskId });
+  await file('agent', ben, '10:05', 'Köln', { taskId });
+  const copy = { ...planned(), path: `/tasks/tsk_2/attachments/${NAME}` };
+  expect(newer(ben.chat.id, [copy]), 'another file of the task, which was shown once more').toBeUndefined();
+  await file('agent', ben, '10:10', 'neu', { taskId });
+  expect([newer(), newer(ben.chat.id, [copy])]).toEqual([undefined, expect.anything()]);
 });
 
 test("another customer's file of the same name is no newer version", async () => {

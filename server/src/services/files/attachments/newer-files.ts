@@ -8,7 +8,7 @@
  * - and if no other recipient gets it from here.
  */
 
-import { join } from 'node:path';
+import { join, sep } from 'node:path';
 import type { NewerFile } from '@norv/shared/records/approval';
 import type { Timestamp } from '@norv/shared/records/timestamp';
 import { readStored } from '#base/files/stored-file.ts';
@@ -23,6 +23,7 @@ import { newerResult } from '#services/tasks/files.ts';
 import { SEARCHED_MAX } from './limits.ts';
 import { originOf } from './origins.ts';
 import { storedFile } from './read.ts';
+import { ATTACHMENTS } from './write.ts';
 
 type NewerFilesEngine = Pick<Engine, 'store' | 'config' | 'projects' | 'tasks'>;
 
@@ -100,6 +101,8 @@ function newerThan(search: Search, file: PlannedFile, named: readonly NamedFile[
       : shared.findLast((one) => one.chatId === chatId);
     return first && first.created < time ? first.created : time;
   };
+  // Several files of one message are for different purposes. Agents often show them one by one as well.
+  const beside = named.filter(({ messageId }) => own.some((one) => one.messageId === messageId));
   const goesOut = (content: Content) => sent.some((one) => isSame(one, content));
   const isOld = (content: Content) => named.some((one) => one.created <= time && isSame(one, content));
 
@@ -107,13 +110,14 @@ function newerThan(search: Search, file: PlannedFile, named: readonly NamedFile[
     (other) =>
       other.created > time &&
       (other.isHere || shared.some(({ chatId }) => chatId === other.chatId)) &&
-      !own.includes(other) &&
-      // Phones give all photos one name, and several files of one message are for different purposes.
-      !own.some((one) => one.messageId === other.messageId || (isPhoto(one) && isPhoto(other))) &&
+      !beside.some((one) => isSame(one, other)) &&
+      // Phones give all photos one name.
+      !own.some((one) => isPhoto(one) && isPhoto(other)) &&
       !isHandOffCopy(engine, other.messageId) &&
       !goesOut(other) &&
       !(other.isHere && isForOthers(search, other)) &&
-      (other.author === 'human' || (!isOld(other) && isAskedLater(search, other, own, knownSince(other)))),
+      (other.author === 'human' ||
+        (!isOld(other) && isAskedLater(search, file, other, own, knownSince(other)))),
   );
   const inProject = newerInProject(search, file.name, newest?.created ?? time);
   const isKnown =
@@ -149,10 +153,11 @@ function timeOf(engine: NewerFilesEngine, file: PlannedFile, own: readonly Named
  * can have meant it as a correction.
  *
  * If one task or the same words have led to both files, the agent has made them for different purposes, because it would
- * have replaced this one. Only a copy that was handed over stays as it was.
+ * have replaced this one. Only a copy that somebody has got stays as it was.
  */
 function isAskedLater(
   { engine, place }: Search,
+  file: PlannedFile,
   { taskId, ordered, chatId, messageId }: NamedFile,
   own: readonly NamedFile[],
   time: Timestamp,
@@ -165,7 +170,7 @@ function isAskedLater(
       one.taskId === taskId &&
       (taskId !== null || (one.chatId === chatId && one.created >= since)),
   );
-  if (isMadeWith) return own.some((one) => isHandOffCopy(engine, one.messageId));
+  if (isMadeWith) return file.path.split(sep).includes(ATTACHMENTS);
   return !since || since >= time || (taskId !== null && taskId === place.taskId);
 }
 

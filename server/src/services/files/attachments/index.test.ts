@@ -455,6 +455,15 @@ it('a task gets the version of a handed-over file that was corrected in its make
   expect(readFileSync(join(work, 'task/attachments/Vertrag.txt'), 'utf8')).toBe('1.600 Euro, mit Album');
 });
 
+it('the newest of several versions that were handed over together keeps its name', async () => {
+  const { engine, chat, attachments, store, work } = chatting();
+  const { id } = store.addMessage({ chatId: chat.id, author: 'human', text: 'Gib Ben die Liste' });
+  const versions = ['60 Kacheln', '64 Kacheln'].map((text) => upload(engine, chat.id, 'Liste.txt', text));
+  attachments.bind(await Promise.all(versions), id);
+  expect(attachments.inTask(chat.id, id, join(work, 'task'))).toMatch(/Liste-2\.txt[^\n]*\n.*Liste\.txt/);
+  expect(readFileSync(join(work, 'task/attachments/Liste.txt'), 'utf8')).toBe('64 Kacheln');
+});
+
 it('a task gets the files of one name that the agent has made in the chat for different customers', async () => {
   const { engine, chat, attachments, store, work } = chatting();
   const write = (author: 'human' | 'agent', text: string) =>

@@ -73,6 +73,16 @@ test.each<[string, (scene: Scene) => unknown, Partial<NewerFile> | undefined]>([
     { created: at('10:12'), by: 'Clara', origin: 'erstellt auf die Worte „Jetzt mit Skonto“' },
   ],
   [
+    'both versions were handed over together',
+    async ({ engine, ben, clara, say, file }) => {
+      await file('agent', clara, '10:00', 'alt');
+      say(clara.chat.id, '10:02', 'Jetzt mit Skonto');
+      await file('agent', clara, '10:04', 'neu');
+      markCopy(engine, await file('human', ben, '10:05', ['alt', 'neu']), [clara.chat.id]);
+    },
+    { created: at('10:04'), by: 'Clara', origin: 'erstellt auf die Worte „Jetzt mit Skonto“' },
+  ],
+  [
     'the person has sent a newer one, and the agent has shown the old one once more',
     async ({ ben, file }) => {
       await file('agent', ben, '10:00', 'alt');
@@ -204,6 +214,15 @@ test('a copy that somebody has got lacks what its task has changed since', async
   expect(newer(ben.chat.id, [copy]), 'another file of the task, which was shown once more').toBeUndefined();
   await file('agent', ben, '10:10', 'neu', { taskId });
   expect([newer(), newer(ben.chat.id, [copy])]).toEqual([undefined, expect.anything()]);
+});
+
+test('a copy with a number in its name is an older version as well', async () => {
+  const { ben, file, planned, newer } = scene();
+  await file('human', ben, '10:00', 'alt');
+  await file('human', ben, '10:05', 'neu');
+  const copy = { ...planned(), name: 'Angebot-2.txt' };
+  expect(newer(ben.chat.id, [copy])).toMatchObject({ created: at('10:05') });
+  expect(newer(ben.chat.id, [planned('Köln', 'Angebot-2.txt')]), 'a file of its own').toBeUndefined();
 });
 
 test("another customer's file of the same name is no newer version", async () => {

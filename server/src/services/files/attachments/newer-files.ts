@@ -46,18 +46,27 @@ export function withNewer(
   const { store } = engine;
   const projectId = (taskId ? store.task(taskId)?.projectId : store.chatProject(chatId)) ?? null;
   const place = { chatId, taskId, projectId };
-  const names = [...new Set(files.map(({ name }) => name))];
+  const names = [...new Set(files.flatMap(({ name }) => [name, withoutNumber(name)]))];
   const named = store.filesNamed(names, store.principalOf(chatId), place, SEARCHED_MAX);
   const recipients = inputRecipients(input);
   const search: Search = { engine, place, sent: files, recipients, hashes: new Map(), bytesRead: 0 };
   return files.map((file) => {
+    const original = named.find(
+      (one) => one.name === withoutNumber(file.name) && hasSameContent(search, one, file),
+    );
+    const { name } = original ?? file;
     const newer = newerThan(
       search,
-      file,
-      named.filter(({ name }) => name === file.name),
+      { ...file, name },
+      named.filter((one) => one.name === name),
     );
     return newer ? { ...file, newer, newerPath: pathOf(engine, newer) } : file;
   });
+}
+
+/** The name that a file had before it was copied into a task where "Angebot.xlsx" existed: "Angebot-2.xlsx". */
+function withoutNumber(name: string): string {
+  return name.replace(/-\d+(?=(\.[^.]*)?$)/, '');
 }
 
 function pathOf({ store, projects }: NewerFilesEngine, newer: NewerFile): string | undefined {
@@ -102,7 +111,10 @@ function newerThan(search: Search, file: PlannedFile, named: readonly NamedFile[
     return first && first.created < time ? first.created : time;
   };
   // Several files of one message are for different purposes. Agents often show them one by one as well.
-  const beside = named.filter(({ messageId }) => own.some((one) => one.messageId === messageId));
+  // A request that was handed over brings all versions at once.
+  const beside = named.filter(
+    ({ messageId }) => own.some((one) => one.messageId === messageId) && !isHandOffCopy(engine, messageId),
+  );
   const goesOut = (content: Content) => sent.some((one) => isSame(one, content));
   const isOld = (content: Content) => named.some((one) => one.created <= time && isSame(one, content));
 

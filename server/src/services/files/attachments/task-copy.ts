@@ -37,9 +37,9 @@ export function copyForAgent(
   let copied = 0;
   const files = attachments.slice(-FILES_MAX).sort((a, b) => Date.parse(a.created) - Date.parse(b.created));
   const lines = files.map((attachment, index) => {
-    const { name, messageId } = attachment;
-    // The newest version keeps the name, because the brief calls it that.
-    const isReplaced = files.slice(index).some((file) => file.name === name && file.messageId !== messageId);
+    const { name } = attachment;
+    // The newest version keeps the name, because the brief calls it that. A request that is handed over brings them all.
+    const isReplaced = files.slice(index + 1).some((file) => file.name === name);
     if (isReplaced) target.names.add(name);
     else target.names.delete(name);
     const copy = copyOne(engine, target, attachment, `Anhang ${name}`);

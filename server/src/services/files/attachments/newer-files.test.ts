@@ -5,6 +5,7 @@ import { OWNER_ID } from '@norv/shared/team/people';
 import { expect, test } from 'vitest';
 import { sha256Hex } from '#base/sha256.ts';
 import { statement } from '#db/statements.ts';
+import type { Store } from '#db/store/index.ts';
 import { testAgent, testProject, testRound, testTask } from '#db/store/testing.ts';
 import { testEngine } from '#engine/testing.ts';
 import { markCopy } from '#services/approval/handed-over.ts';
@@ -225,20 +226,19 @@ test('a copy with a number in its name is an older version as well', async () =>
   expect(newer(ben.chat.id, [planned('Köln', 'Angebot-2.txt')]), 'a file of its own').toBeUndefined();
 });
 
+/** Posts a card that asks to send the file to another customer. */
+function sendsToKoeln(store: Store, agentId: string, file: PlannedFile) {
+  const input = { to: 'Jo <jo@koeln.example>' };
+  const call = { runId: null, taskId: null, agentId, tool: 'mcp__apps__post__send_mail', input } as const;
+  const id = store.createApproval({ ...call, effect: 'communicate' });
+  store.writeSetting(approvalFilesKey(id), JSON.stringify([file]));
+}
+
 test("another customer's file of the same name is no newer version", async () => {
   const { store, ben, file, planned, newer } = scene();
   await file('human', ben, '10:05', 'Köln');
   expect(newer()).toBeDefined();
-  const [tool, input] = ['mcp__apps__post__send_mail', { to: 'Jo <jo@koeln.example>' }];
-  const call = {
-    runId: null,
-    taskId: null,
-    agentId: ben.agent.id,
-    tool,
-    input,
-    effect: 'communicate',
-  } as const;
-  store.writeSetting(approvalFilesKey(store.createApproval(call)), JSON.stringify([planned('Köln')]));
+  sendsToKoeln(store, ben.agent.id, planned('Köln'));
   expect(newer()).toBeUndefined();
   expect(newer(ben.chat.id, [planned()], 'jo@koeln.example')).toBeDefined();
 });
@@ -257,7 +257,7 @@ test('a card names no file that its readers cannot open, and none of an agent th
 });
 
 test('a newer file in the project is named with its place there', () => {
-  const { engine, store, ben, newer } = scene();
+  const { engine, store, ben, planned, newer } = scene();
   const project = testProject(store, 'prj_1');
   statement(store.db, 'UPDATE chats SET project_id = ? WHERE id = ?').run(project, ben.chat.id);
   const path = join(engine.projects.root, 'prj_1/results', NAME);
@@ -277,4 +277,6 @@ test('a newer file in the project is named with its place there', () => {
     projectId: 'prj_1',
     path: `results/${NAME}`,
   });
+  sendsToKoeln(store, ben.agent.id, planned('neu'));
+  expect(newer()).toBeUndefined();
 });

@@ -133,7 +133,11 @@ function newerThan(search: Search, file: PlannedFile, named: readonly NamedFile[
   );
   const inProject = newerInProject(search, file.name, newest?.created ?? time);
   const isKnown =
-    inProject && (goesOut(inProject) || isOld(inProject) || (newest && isSame(newest, inProject)));
+    inProject &&
+    (goesOut(inProject) ||
+      isOld(inProject) ||
+      isForOthers(search, inProject) ||
+      (newest && isSame(newest, inProject)));
   if (inProject && !isKnown) return inProject.newer;
   if (!newest) return null;
   const { id, author, agentId, userId, created } = newest;
@@ -187,7 +191,7 @@ function isAskedLater(
 }
 
 /** Whether a card has asked to send the file, and only to other people than this call. */
-function isForOthers(search: Search, file: NamedFile): boolean {
+function isForOthers(search: Search, file: Content): boolean {
   const { engine, recipients } = search;
   const inputs = engine.store.inputsWithFile(approvalFilesKey(''), hashOf(search, file));
   const others = inputs.flatMap(inputRecipients);

@@ -217,6 +217,15 @@ test('a copy that somebody has got lacks what its task has changed since', async
   expect([newer(), newer(ben.chat.id, [copy])]).toEqual([undefined, expect.anything()]);
 });
 
+test('of files for different customers that were handed over together, none is a newer version', async () => {
+  const { engine, ben, clara, say, file, planned, newer } = scene();
+  say(clara.chat.id, '09:55', 'Mach Angebote für Egli und Köln');
+  await file('agent', clara, '10:00', 'alt');
+  await file('agent', clara, '10:01', 'Köln');
+  markCopy(engine, await file('human', ben, '10:05', ['alt', 'Köln']), [clara.chat.id]);
+  expect(newer(ben.chat.id, [{ ...planned(), path: `/attachments/att_1/${NAME}` }])).toBeUndefined();
+});
+
 test('a copy with a number in its name is an older version as well', async () => {
   const { ben, file, planned, newer } = scene();
   await file('human', ben, '10:00', 'alt');

@@ -111,12 +111,14 @@ function newerThan(search: Search, file: PlannedFile, named: readonly NamedFile[
     return first && first.created < time ? first.created : time;
   };
   // Several files of one message are for different purposes. Agents often show them one by one as well.
+  const together = named.filter(({ messageId }) => own.some((one) => one.messageId === messageId));
   // A request that was handed over brings all versions at once.
-  const beside = named.filter(
-    ({ messageId }) => own.some((one) => one.messageId === messageId) && !isHandOffCopy(engine, messageId),
-  );
+  const beside = together.filter(({ messageId }) => !isHandOffCopy(engine, messageId));
   const goesOut = (content: Content) => sent.some((one) => isSame(one, content));
   const isOld = (content: Content) => named.some((one) => one.created <= time && isSame(one, content));
+
+  const isLeftBehind = (other: NamedFile) =>
+    file.path.split(sep).includes(ATTACHMENTS) && !together.some((one) => isSame(one, other));
 
   const newest = named.find(
     (other) =>
@@ -129,7 +131,7 @@ function newerThan(search: Search, file: PlannedFile, named: readonly NamedFile[
       !goesOut(other) &&
       !(other.isHere && isForOthers(search, other)) &&
       (other.author === 'human' ||
-        (!isOld(other) && isAskedLater(search, file, other, own, knownSince(other)))),
+        (!isOld(other) && isAskedLater(search, other, own, knownSince(other), isLeftBehind(other)))),
   );
   const inProject = newerInProject(search, file.name, newest?.created ?? time);
   const isKnown =
@@ -169,14 +171,14 @@ function timeOf(engine: NewerFilesEngine, file: PlannedFile, own: readonly Named
  * can have meant it as a correction.
  *
  * If one task or the same words have led to both files, the agent has made them for different purposes, because it would
- * have replaced this one. Only a copy that somebody has got stays as it was.
+ * have replaced this one. Only a copy that somebody has got without the other (`isLeftBehind`) stays as it was.
  */
 function isAskedLater(
   { engine, place }: Search,
-  file: PlannedFile,
   { taskId, ordered, chatId, messageId }: NamedFile,
   own: readonly NamedFile[],
   time: Timestamp,
+  isLeftBehind: boolean,
 ): boolean {
   const [words] = ordered === null ? engine.store.humanMessages(chatId, 1, messageId) : [];
   const since = ordered ?? words?.created ?? '';
@@ -186,7 +188,7 @@ function isAskedLater(
       one.taskId === taskId &&
       (taskId !== null || (one.chatId === chatId && one.created >= since)),
   );
-  if (isMadeWith) return file.path.split(sep).includes(ATTACHMENTS);
+  if (isMadeWith) return isLeftBehind;
   return !since || since >= time || (taskId !== null && taskId === place.taskId);
 }
 

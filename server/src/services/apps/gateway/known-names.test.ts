@@ -90,6 +90,12 @@ test.each<[string, object[], object, string]>([
     { file: 'file_1', to: 'folder_1' },
     'file „Plan“ · to „Alt“',
   ],
+  [
+    'only the place to which something unknown is moved',
+    [{ id: 'folder_1', title: 'Alt' }],
+    { fileId: 'file_2', folderId: 'folder_1' },
+    'folderId „Alt“',
+  ],
   ['a very long name', [{ id: 'evt_7a', name: 'x'.repeat(121) }], { id: 'evt_7a' }, ''],
   [
     'a name that tries to end its quotation',

@@ -48,14 +48,21 @@ export class KnownNames {
 
   /** The names behind the ids in a call, as "„Anprobe Müller“ (Di., 04.01.28, 10:00)". Empty if none is known. */
   describe(tool: VisibleTool, viewer: Viewer, input: unknown): string {
+    let hasUnknown = false;
     const described = Object.entries(fields(input)).flatMap(([argument, value]) => {
-      const names = [value].flat().map((id) => this.#nameOf(keyOf(tool, viewer, id)));
+      const keys = [value].flat().map((id) => keyOf(tool, viewer, id));
+      const names = keys.map((key) => this.#nameOf(key));
       // Some names of a list would look like all that the call concerns.
-      if (names.length === 0 || names.includes('')) return [];
+      if (names.length === 0 || names.includes('')) {
+        hasUnknown ||= /ids?$/i.test(argument) && keys.some(Boolean);
+        return [];
+      }
       const more = names.length > LISTED_MAX ? [`${names.length - LISTED_MAX} weitere`] : [];
       return [{ argument, text: joinNames([...names.slice(0, LISTED_MAX), ...more]) }];
     });
-    return described.map(({ argument, text }) => (described[1] ? `${argument} ${text}` : text)).join(' · ');
+    // The folder into which a file is moved must not look like what is moved.
+    const isUnclear = hasUnknown || described.length > 1;
+    return described.map(({ argument, text }) => (isUnclear ? `${argument} ${text}` : text)).join(' · ');
   }
 
   /**

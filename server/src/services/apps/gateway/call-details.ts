@@ -4,7 +4,7 @@
  */
 
 import { type Fields, fields, listOf, parseJson } from '@norv/shared/json';
-import { type PlannedFile, withMailFiles } from '#services/approval/policy/planned-files.ts';
+import { mailFiles, type PlannedFile, withMailFiles } from '#services/approval/policy/planned-files.ts';
 import type { Classification } from '#services/approval/policy/record.ts';
 import { asText } from '#services/text.ts';
 import { catalogApp } from '../catalog/index.ts';
@@ -16,7 +16,12 @@ const READ_TIMEOUT_MS = 10_000;
 /** Stands on the card when the subject of the answered mail can't be read. */
 const EARLIER_MAIL = 'eine frühere Mail';
 const LIST_EVENTS = 'calendar_list_events';
+const OLDER_ATTACHED = 'Zu einem Anhang gibt es eine neuere Datei.';
 
+/**
+ * Adds the details of a mail. One with an older file always needs a card, even if mails are allowed for good: the agent
+ * often doesn't know of the newer one, and the customer would get the wrong invoice without anybody's knowledge.
+ */
 export async function withMailDetails(
   apps: Apps,
   tool: VisibleTool,
@@ -27,13 +32,15 @@ export async function withMailDetails(
   signal: AbortSignal,
 ): Promise<Classification> {
   const preview = withMailFiles(classification.preview, files);
+  const isOlder = mailFiles(files).some(({ newer }) => newer);
+  const judged = isOlder ? { ...classification, alwaysAsk: OLDER_ATTACHED, onceOnly: true } : classification;
   const answered = asText(input.message_id);
   if (preview.kind !== 'mail' || !preview.inReplyTo || !isBuiltIn(tool) || !answered) {
-    return { ...classification, preview };
+    return { ...judged, preview };
   }
   const mail = await read(apps, tool, 'gmail_read', { message_id: answered }, context, signal);
   const inReplyTo = asText(mail.subject).trim() || EARLIER_MAIL;
-  return { ...classification, preview: { ...preview, inReplyTo } };
+  return { ...judged, preview: { ...preview, inReplyTo } };
 }
 
 /**

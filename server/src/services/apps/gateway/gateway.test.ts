@@ -2,6 +2,7 @@ import type { CallToolResult } from '@modelcontextprotocol/sdk/types.js';
 import { OWNER_ID } from '@norv/shared/team/people';
 import { describe, expect, onTestFinished, test, vi } from 'vitest';
 import { decide } from '#services/approval/policy/decide.ts';
+import { grantFor } from '#services/approval/policy/grants.ts';
 import { startOAuthServer, startOAuthToolServer } from '../../../../../test/fakes/services/oauth-server.ts';
 import type { FakeTool } from '../../../../../test/fakes/services/tool-server.ts';
 import { listConnectionTools } from '../connections/records.ts';
@@ -373,6 +374,28 @@ test('the card of a moved appointment names it with both times, although the cal
   expect(invokeTool, 'a call that reads the appointment itself').not.toHaveBeenCalled();
 });
 
+test('a mail with an older file needs a card, even if the agent may send all mails', async () => {
+  const { call, context, connectMail } = await gatewayScene([]);
+  connectMail('Gmail', 'ada@firma.example');
+  context.files = (paths) => ({
+    files: paths.map((name) => ({ name, mime: 'application/pdf', data: 'AA==' })),
+  });
+  const asked: unknown[] = [];
+  const check: GatewayCheck = async ({ tool, input, classification }) => {
+    asked.push([decide('L3', classification).kind, grantFor(tool, input, classification).scopes]);
+    return { allowed: false, message: 'Nein' };
+  };
+  const mail = { to: ['bo@weber.example'], subject: 'Rechnung', body: 'Anbei', attachments: ['a.pdf'] };
+  await call('gmail__gmail_send', mail, check);
+  context.withNewer = (files) =>
+    files.map((file) => ({ ...file, newer: { created: '2031-01-07T10:00:00Z' } }));
+  await call('gmail__gmail_send', mail, check);
+  expect(asked).toEqual([
+    ['allow', ['once', 'task', 'always']],
+    ['ask', ['once']],
+  ]);
+});
+
 test('an attachment that changes after the card was shown is not sent', async () => {
   const { apps, call, context, connectMail } = await gatewayScene([]);
   connectMail('Gmail', 'ada@firma.example');
@@ -383,7 +406,6 @@ test('an attachment that changes after the card was shown is not sent', async ()
   context.withNewer = (files) => files.map((file) => ({ ...file, newer, newerPath: '/clara/a.pdf' }));
   const send = (after: string) =>
     call('gmail__send_message', { attachments: ['a.pdf'] }, async ({ files, classification }) => {
-      expect(classification.alwaysAsk).toBeUndefined();
       expect(classification.preview).toMatchObject({ files: [{ name: 'a.pdf', newer }] });
       data = after;
       return { allowed: true, files };

@@ -107,6 +107,8 @@ export interface LiveWriter {
   gesture?: boolean;
   /** An agent moves entries of people or a webhook here, which nobody can make again. */
   movesEntered?: boolean;
+  /** Called with the name of each trigger that does not fire because it would wake the writer itself. */
+  onOwnTrigger?: (name: string) => void;
 }
 
 export interface UserWriteOptions {

@@ -53,6 +53,28 @@ test('an agent reads a whole board and changes one card of fifty', async () => {
   );
 });
 
+test('an agent that books a guest reads what its trigger asks for, because its own change does not wake it', async () => {
+  const changed = { dataset: 'guests', changed: true } as const;
+  const { live, ada, chat, woken, edit, pass } = wakeScene({
+    datasets: { guests: { writable: 'user' } },
+    triggers: {
+      seats: { when: changed, instruction: 'Zähl die freien Plätze' },
+      full: { when: { dataset: 'guests', path: 'length', op: '>', value: 2 }, instruction: 'Sag Bescheid' },
+    },
+  });
+  const book = (id: number) => call(live.tool(ada, chat.id), { name: 'guests', op: 'append', value: { id } });
+  expect(await book(1)).toMatch(/weckt dich nicht.*\n- seats: Zähl die freien Plätze$/);
+  pass(60);
+  expect(woken).toEqual([]);
+  edit('guests', [{ id: 1 }, { id: 2 }]);
+  pass(60);
+  expect(woken).toMatchObject([{ agentId: ada }]);
+
+  live.setTriggerPaused('art_1', 'seats', true);
+  expect(await book(3)).toMatch(/verlangen:\n- full: Sag Bescheid$/);
+  expect(await book(4)).not.toContain('weckt');
+});
+
 test("an agent cannot move orders into a list of the daemon's own figures, which would replace them", async () => {
   const datasets = { orders: {}, tasks: { source: { kind: 'norv', what: 'tasks' } } } as const;
   const { live, ada, chat } = wakeScene({ datasets });

@@ -17,11 +17,12 @@ import { areDeleted, entriesIn, fillText, missingEntries, withoutCopied } from '
 import { moveEntries } from './datasets/move.ts';
 import { filledBy, storedValue } from './datasets/stored.ts';
 import { type WriteOp, writeDataset } from './datasets/write.ts';
-import type { LiveArtifact, LiveArtifacts } from './index.ts';
+import type { LiveArtifact, LiveArtifacts, LiveWriter } from './index.ts';
 import { setMembers } from './members.ts';
 import { ownEntry } from './schema.ts';
 import { jsonText } from './text.ts';
 import { hiddenText } from './texts/value.ts';
+import { inactiveText } from './triggers/states.ts';
 
 /** The run in which the tools are used. */
 export interface LiveToolRun {
@@ -177,9 +178,15 @@ function writeData(live: LiveArtifacts, { agentId }: LiveToolRun, args: Record<s
   if (args.value === undefined) return 'Nicht gespeichert: value fehlt.';
 
   const value = jsonOf(args.value);
+  const ownTriggers = new Set<string>();
+  const writer: LiveWriter = {
+    origin: 'agent',
+    actor: agentId,
+    onOwnTrigger: (trigger) => ownTriggers.add(trigger),
+  };
   if (to) {
-    moveEntries(live, artifact, { from: name, to }, value, { origin: 'agent', actor: agentId });
-    return `Verschoben nach „${to}“ (${artifact.title}). Der Nutzer sieht es live.${fullText(live, artifact, live.dataset(artifact.id, to))}`;
+    moveEntries(live, artifact, { from: name, to }, value, writer);
+    return `Verschoben nach „${to}“ (${artifact.title}). Der Nutzer sieht es live.${fullText(live, artifact, live.dataset(artifact.id, to))}${ownTriggersNote(live, artifact, ownTriggers)}`;
   }
   const op = OPS.find((known) => known === args.op) ?? 'set';
   const mayReplace = op === 'set' || op === 'merge';
@@ -204,11 +211,7 @@ function writeData(live: LiveArtifacts, { agentId }: LiveToolRun, args: Record<s
   if (missing.length > 1 && missingText.length > MISSING_MAX_CHARS) {
     return `Nicht gespeichert: In deinem Wert fehlen ${missing.length} Einträge aus „${name}“, und so wären sie für immer gelöscht. In einer Liste änderst, entfernst und verschiebst du einzelne Einträge über ihre id, mit merge und remove. Sonst kopier sie zuerst unverändert mit append in eine andere Liste, oder nimm immer nur wenige heraus.`;
   }
-  const dataset = writeDataset(live, artifact.id, name, op, value, {
-    origin: 'agent',
-    actor: agentId,
-    rev,
-  });
+  const dataset = writeDataset(live, artifact.id, name, op, value, { ...writer, rev });
   const full = op === 'append' || dataset.filling ? fullText(live, artifact, dataset) : '';
   const isRefilled = live.dataset(artifact.id, name).rev > dataset.rev;
   const refilled = isRefilled
@@ -216,7 +219,20 @@ function writeData(live: LiveArtifacts, { agentId }: LiveToolRun, args: Record<s
     : '';
   const isUnchecked = isReadable && op === 'merge' && rev === undefined;
   const changed = isUnchecked && previous ? changedNote(previous, dataset.value) : '';
-  return `„${name}“ aktualisiert (${artifact.title}, rev ${dataset.rev}). Der Nutzer sieht es live.${changed}${refilled}${missingNote(missing.length, missingText, Array.isArray(dataset.value))}${full}`;
+  return `„${name}“ aktualisiert (${artifact.title}, rev ${dataset.rev}). Der Nutzer sieht es live.${changed}${refilled}${missingNote(missing.length, missingText, Array.isArray(dataset.value))}${full}${ownTriggersNote(live, artifact, ownTriggers)}`;
+}
+
+/**
+ * Says what the agent must do itself after its change. The page says that triggers wake it, and it would wait for that:
+ * a guest whom it books would never count.
+ */
+function ownTriggersNote(live: LiveArtifacts, artifact: LiveArtifact, names: ReadonlySet<string>): string {
+  const due = live
+    .triggerStates(artifact)
+    .filter((trigger) => names.has(trigger.name) && inactiveText(trigger) === null)
+    .map(({ label, instruction }) => `\n- ${inertText(label)}: ${inertText(instruction)}`);
+  if (due.length === 0) return '';
+  return `\nDeine eigene Änderung weckt dich nicht. Falls noch nicht geschehen, erledige jetzt selbst, was deine Trigger dafür verlangen:${due.join('')}`;
 }
 
 /**

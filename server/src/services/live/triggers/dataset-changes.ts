@@ -25,7 +25,11 @@ export function checkDatasetTriggers(
   const tellsGone = writer.origin === 'app' || readHook(live.engine.store, artifact.id)?.dataset === name;
   for (const rule of watching) {
     const reason = reasonFor(live, artifact, rule, value);
-    if (reason === null || isOwnChange(live, artifact, rule, team, writer)) continue;
+    if (reason === null) continue;
+    if (isOwnChange(live, artifact, rule, team, writer)) {
+      writer.onOwnTrigger?.(rule.name);
+      continue;
+    }
     const byAgent = isReactive(live, artifact, rule, writer);
     const base = 'changed' in rule.spec.when ? previous : undefined;
     const isCall = writer.origin === 'webhook';

@@ -1,5 +1,6 @@
 import { readFileSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
+import { setTimeout } from 'node:timers/promises';
 import { expect, it, vi } from 'vitest';
 import { putMessage, testAgent, testRound } from '#db/store/testing.ts';
 import { endedSessionRef } from '#runtime/session-ref.ts';
@@ -138,6 +139,19 @@ it('the memory is searched for a handed-over request without the words around it
   expect(handOff(engine, { chat, agent }, 'Ben', note, 'Was kostet er?', [], {})).toMatchObject({ ok: true });
   await whenIdle(engine);
   expect(search.mock.calls.map(([text]) => text)).toEqual(['Was kostet er?\nKrause ist der Maler']);
+});
+
+it('an agent reads how a request has changed where the person made it, once they answer its question', async () => {
+  const { runtime, starts } = standInClaude();
+  const { engine, chat, agent } = await talkingChat({ runtime });
+  const { chat: other } = testAgent(engine.store, { name: 'Ben' });
+  handOff(engine, { chat, agent }, 'Ben', { reason: 'Er schreibt das' }, 'Schreib Kurz: Montag', [], {});
+  await whenIdle(engine);
+  await setTimeout(5);
+  putMessage(engine.store, chat.id, { text: 'Lieber Dienstag' });
+  engine.sendMessage(other.id, 'kurz@kunde.example');
+  await whenIdle(engine);
+  expect(starts().at(-1)).toMatch(/noch geschrieben\. .*: Lieber Dienstag.*kurz@kunde\.example/s);
 });
 
 it('an agent opens a picture itself that its running process cannot take', async () => {

@@ -41,7 +41,7 @@ export function MemoryTab({ agent, files, reload, suggestions }: MemoryTabProps)
       <LearnedCard agent={agent} />
       <FactsEditor
         title={`Gedächtnis ${ofAgent(name)}`}
-        hint={`Was ${theAgent(name)} über die eigene Arbeit weiß. Eine Zeile = ein Fakt.`}
+        hint={`Was ${theAgent(name)} über die eigene Arbeit weiß. Eine Zeile = ein Fakt. Vergessenes steht weiter unter „Verlauf“.`}
         fileLabel="MEMORY.md"
         file={own}
         keptAs={id}

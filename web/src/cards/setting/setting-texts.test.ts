@@ -2,7 +2,7 @@ import type { CardOf } from '@norv/shared/records/cards';
 import { expect, test } from 'vitest';
 import { memoryStatus, type SettingPlace } from './setting-texts.ts';
 
-test('a card to forget a fact says that agents still find it in chats', () => {
+test('a card to forget a fact says who still finds it', () => {
   const place: SettingPlace = { agentName: 'Ada', inRound: false, isOwner: true, wording: (text) => text };
   const card: CardOf<'setting'> = {
     type: 'setting',
@@ -15,5 +15,8 @@ test('a card to forget a fact says that agents still find it in chats', () => {
     rationale: '',
   };
   expect(memoryStatus(card, place)).toMatch(/^Dein Gedächtnis .* In Chats und Aufträgen/);
+  expect(memoryStatus({ ...card, scope: 'agent' }, place)).toMatch(
+    /^Gedächtnis von Ada\..* Verlauf.* lesen alle, die mit ihm arbeiten\. In Chats/,
+  );
   expect(memoryStatus({ ...card, kind: 'remember' }, place)).not.toContain('In Chats');
 });

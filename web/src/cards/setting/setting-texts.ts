@@ -68,6 +68,10 @@ export function lessonNote({ agentName, inRound }: SettingPlace): string {
 export const STAYS_IN_CHATS =
   'In Chats und Aufträgen, in denen der Satz steht, finden ihn deine Agenten weiter.';
 
+/** Says who still reads a line that was deleted from a memory file. */
+export const STAYS_IN_HISTORY =
+  'Stand der Satz in einer Gedächtnis-Datei, bleibt er in deren Verlauf. Den eines Agenten lesen alle, die mit ihm arbeiten.';
+
 /** The memory from which a fact is deleted. */
 function memoryOf({ scope }: SettingCardRecord, agentName: string, inRound: boolean): string {
   if (scope === 'person') return inRound ? 'Gedächtnis dieser Runde' : 'Dein Gedächtnis (nur für dich)';
@@ -81,7 +85,10 @@ export function memoryStatus(card: SettingCardRecord, { agentName, inRound }: Se
   const forPerson = inRound ? 'für diese Runde' : 'nur für dich';
   if (card.lesson)
     return `${applied ? 'Gelernt' : 'Möchte lernen'} — ${forPerson}, nur ${theAgent(agentName)}`;
-  if (kind === 'forget') return `${memoryOf(card, agentName, inRound)}. ${STAYS_IN_CHATS}`;
+  if (kind === 'forget') {
+    const stays = scope === 'person' ? STAYS_IN_CHATS : `${STAYS_IN_HISTORY} ${STAYS_IN_CHATS}`;
+    return `${memoryOf(card, agentName, inRound)}. ${stays}`;
+  }
   const word = applied ? 'Gemerkt' : 'Vorgeschlagen';
   if (scope === 'person') return `${word} ${forPerson}${inRound ? '' : ` (${section})`}`;
   return scope === 'norv'

@@ -4,7 +4,7 @@ import type { MemoryEntry, MemoryHit, MemoryStatus } from '@norv/shared/records/
 import { readableDescription } from '@norv/shared/tasks';
 import { isUserId } from '@norv/shared/team/people';
 import { counted, ofAgent } from '@norv/shared/text';
-import { STAYS_IN_CHATS } from '../../cards/setting/setting-texts.ts';
+import { STAYS_IN_CHATS, STAYS_IN_HISTORY } from '../../cards/setting/setting-texts.ts';
 import type { MemoryFilter } from './memory-filters.tsx';
 
 /** A status text such as "12 Fakten · 3.400 Stücke · heute 2 neu gemerkt". */
@@ -76,9 +76,7 @@ export function forgetText({
   promoted,
 }: Pick<MemoryEntry, 'text' | 'scope' | 'userId' | 'promoted'>): string {
   const isVersioned = promoted !== null && (scope === 'agent' || !userId);
-  const shown = isVersioned
-    ? ' Stand er in einer Gedächtnis-Datei, bleibt er in deren Verlauf. Den eines Agenten lesen alle, die mit ihm arbeiten.'
-    : '';
+  const shown = isVersioned ? ` ${STAYS_IN_HISTORY}` : '';
   return `„${text}“ wird gelöscht.${shown} ${STAYS_IN_CHATS} In Backups und im Git-Verlauf des Datenordners bleibt er auch. Die öffnet nur, wer den Rechner verwaltet.`;
 }
 

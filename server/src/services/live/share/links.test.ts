@@ -257,7 +257,7 @@ test('everybody who writes on a page learns that strangers read it', async () =>
   const { live, share, store, id, chatId, create } = await linkScene({ a: {}, b: {}, intern: {} });
   const { linkId } = create(OWNER_ID, ['a']);
   for (const text of [live.contextText(id), live.promptText(live.artifact(id).agentId, OWNER_ID)]) {
-    expect(text).toMatch(/\ba \([^)]*auch Fremde lesen hier mit/);
+    expect(text).toMatch(/\ba \([^)]*auch Fremde lesen hier mit.* den festen Text der Seite/);
   }
   expect(live.contextText(id)).not.toMatch(/- (b|intern) \([^)]*Fremde/);
 

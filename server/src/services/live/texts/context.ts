@@ -46,9 +46,10 @@ const olderText = (count: number): string =>
   `unvollständig: ${counted(count, 'älterer Eintrag passt', 'ältere Einträge passen')} nicht auf die Seite, nimm sie ` +
   'bei Summen dazu — du liest sie mit `artifact`, read: true und dataset';
 
-/** The hint for agents that customers may read a dataset, so that they write no internal remarks about them there. */
+/** The hint for agents that customers may read a dataset and the page, so that they write no internal remarks there. */
 export const SHARED =
-  'auch Fremde lesen hier mit, über einen Nur-lesen-Link — nichts Internes hineinschreiben';
+  'auch Fremde lesen hier mit, über einen Nur-lesen-Link, und dazu den festen Text der Seite — nichts Internes ' +
+  'hineinschreiben';
 
 /** The hint for agents that their marks, such as "ordered", don't last where each call brings the whole list again. */
 const REPLACED =

@@ -95,6 +95,15 @@ export const tasks = {
     return found !== undefined;
   },
 
+  /** The chats of the colleagues to whom an agent has given work from this chat since a time. */
+  partChats(this: Store, chat: string, since: Timestamp): string[] {
+    return valueStatement<string>(
+      this.db,
+      `SELECT DISTINCT t.chat_id FROM messages m JOIN tasks t ON t.id = m.task_id AND t.delegated_by = m.agent_id
+       WHERE m.chat_id = ? AND m.created >= ? AND ${cardField('type')} = 'task' AND t.chat_id <> m.chat_id`,
+    ).all(chat, since);
+  },
+
   tasksForChat(this: Store, chat: string): Task[] {
     return select(this, `WHERE t.chat_id = ? ${NEWEST}`, chat);
   },

@@ -33,10 +33,17 @@ export const words = {
   },
 
   /**
-   * The newest words of people in a chat after a place, oldest first: their messages, except for those to tasks other
-   * than `taskId`, and their words in calls that are over.
+   * The newest words of people in a chat after a place, oldest first: their messages, and their words in calls that are
+   * over. Of the messages to tasks, only those to `taskId` and to the tasks that the agent `by` has given to others.
    */
-  saidAfter(this: Store, chat: string, after: Place, limit: number, taskId: string | null = null): Said[] {
+  saidAfter(
+    this: Store,
+    chat: string,
+    after: Place,
+    limit: number,
+    taskId: string | null = null,
+    by: string | null = null,
+  ): Said[] {
     const rows = statement<{
       id: string;
       userId: string | null;
@@ -47,9 +54,11 @@ export const words = {
       this.db,
       `SELECT id, user_id AS userId, text, card, created FROM messages
        WHERE chat_id = ? AND (created, rowid) > (?, ?)
-         AND (author = 'human' AND (task_id IS NULL OR task_id = ?) OR ${cardField('type')} = 'call')
+         AND (author = 'human' AND (task_id IS NULL OR task_id = ?
+             OR EXISTS (SELECT 1 FROM tasks t WHERE t.id = task_id AND t.delegated_by = ?))
+           OR ${cardField('type')} = 'call')
        ORDER BY created DESC, rowid DESC LIMIT ?`,
-    ).all(chat, ...after, taskId, limit);
+    ).all(chat, ...after, taskId, by, limit);
     const attachments = attachmentsOf(
       this,
       rows.map(({ id }) => id),

@@ -14,7 +14,7 @@ import { skipDuringOutage } from '#db/outage.ts';
 import type { WaitingTurn } from '#db/store/waiting-turns.ts';
 import type { Said } from '#db/store/words.ts';
 import { lines, sections } from '#prompts/text.ts';
-import { chatsBefore } from '#services/approval/handed-over.ts';
+import { chatsBefore, correctedIn } from '#services/approval/handed-over.ts';
 import { historyLines, laterWords } from '#services/approval/later-words.ts';
 import { type Reader, saidAfter } from '#services/approval/unread-words.ts';
 import { ATTACHMENTS_PER_MESSAGE } from '#services/files/attachments/index.ts';
@@ -27,8 +27,6 @@ import type { Answer, Turn } from './turn.ts';
 const ANSWERED_KEY = 'answered:';
 /** A prompt has all messages that people write before their agent begins: the first of many may call something off. */
 const MESSAGES_MAX = 200;
-/** How many of the person's last messages can be one request: the words themselves, and answers to questions about it. */
-const REQUEST_MESSAGES = 3;
 
 const ALSO_APPROVED = 'Hat er darin eine Aktion abgesagt oder geändert, gilt das auch für eine freigegebene.';
 
@@ -185,10 +183,8 @@ export function readerOf({ store }: Engine, turn: Turn): Pick<Reader, 'chats' | 
     : isWakeUp(turn)
       ? store.messages(chat.id, 1, true)[0]?.id
       : (newestMessage(turn) ?? fromMessage);
-  // People correct a request that was passed on where they gave it, also after they have answered this agent's question.
-  const asked = fromMessage ? store.humanMessages(chat.id, REQUEST_MESSAGES, fromMessage) : [];
   return {
-    chats: [...new Set([chat.id, ...asked.flatMap(({ id }) => chatsBefore({ store }, id))])],
+    chats: [...new Set([chat.id, ...(turn.external ? [] : correctedIn({ store }, chat.id, fromMessage))])],
     until: (read && store.placeOf(read)) || null,
   };
 }

@@ -8,6 +8,9 @@ type StoreEngine = Pick<Engine, 'store'>;
 /** The prefix of the setting that stores the chats from which a request came. The id of the request's copy follows. */
 const COPY_KEY = 'msg:handoff-copy:';
 
+/** How many of the person's last messages can be one request: the words themselves, and answers to questions about it. */
+const REQUEST_MESSAGES = 3;
+
 /** Marks a message as the copy of a request that the person has made in another chat. */
 export function markCopy({ store }: StoreEngine, copyId: string, chats: readonly string[]): void {
   store.writeSetting(COPY_KEY + copyId, JSON.stringify(chats));
@@ -21,4 +24,14 @@ export function isHandOffCopy({ store }: StoreEngine, messageId: string): boolea
 /** The other chats in which the person may take a request back. Empty if version 0.40 has handed the request over. */
 export function chatsBefore({ store }: StoreEngine, messageId: string | null | undefined): string[] {
   return messageId ? parseTexts(store.readSetting(COPY_KEY + messageId)?.value) : [];
+}
+
+/**
+ * The other chats in which people may correct what the agent of this chat does for a message, or for the newest one:
+ * those from which the request was passed on, and those of colleagues who were asked for a part of it.
+ */
+export function correctedIn({ store }: StoreEngine, chatId: string, messageId: string | null): string[] {
+  const asked = store.humanMessages(chatId, REQUEST_MESSAGES, messageId);
+  const parts = asked.length > 0 ? store.partChats(chatId, asked.at(-1)?.created ?? '') : [];
+  return [...asked.flatMap(({ id }) => chatsBefore({ store }, id)), ...parts];
 }

@@ -12,6 +12,7 @@
 
 import { setTimeout as sleep } from 'node:timers/promises';
 import type { Timestamp } from '@norv/shared/records/timestamp';
+import { isCeo } from '@norv/shared/team/people';
 import type { ApprovalRow } from '#db/store/approvals.ts';
 import { now } from '#db/store/core.ts';
 import type { Store } from '#db/store/index.ts';
@@ -98,9 +99,12 @@ export function saidAfter(
   after: Place,
   taskId?: string | null,
 ): Said[] {
+  // The first chat is the agent's own. People correct what it has asked colleagues for in their tasks, too.
+  const agentId = store.chat(chats[0] ?? '')?.agentId;
+  const by = agentId && !isCeo(agentId) ? agentId : null;
   const stored = chats.flatMap((chatId) => {
     const withoutSay = new Set(store.peopleWithoutSay(chatId));
-    const said = store.saidAfter(chatId, after, WORDS_MAX, taskId);
+    const said = store.saidAfter(chatId, after, WORDS_MAX, taskId, by);
     return said.map((one) =>
       one.userId && withoutSay.has(one.userId) ? ofFormerPerson(one, userLabel(store, one.userId)) : one,
     );

@@ -1,11 +1,12 @@
 import { CEO_ID } from '@norv/shared/team/people';
 import { expect, test, vi } from 'vitest';
-import { testAgent, testProject, testTask } from '#db/store/testing.ts';
+import { putMessage, testAgent, testProject, testTask } from '#db/store/testing.ts';
 import { inviteUser } from '#engine/agents/people.ts';
 import { addTaskMessage, taskReachable } from './create.ts';
 import { queuedPrompts } from './prompts.ts';
 import { taskScene } from './run/testing.ts';
 import { mustTask } from './status.ts';
+import { unreadByTask } from './words.ts';
 
 test('a new task has its card, its markers, its project and the attachments in its first prompt', async () => {
   const scene = taskScene();
@@ -59,6 +60,20 @@ test("a task from outside gets the files of the message that caused it, and neve
   expect(inTask).not.toHaveBeenCalled();
   engine.tasks.create(agent, chat.id, { title: 'Hotels' }, 'msg_1', '', null, { external: true });
   expect(inTask).toHaveBeenCalledOnce();
+});
+
+test("an agent reads before it acts how people have corrected a colleague's part of the work", () => {
+  const { engine, store, agent, chat } = taskScene();
+  const ben = testAgent(store, { name: 'Ben' });
+  putMessage(store, chat.id, { text: 'Mach ein Angebot, Ben rechnet das Material' });
+  const delegation = { by: agent.id, sourceChatId: chat.id, sourceMessage: null };
+  const part = engine.tasks.create(ben.agent, ben.chat.id, { title: 'Material' }, null, '', delegation, {});
+  const card = { type: 'task', taskId: part.id };
+  putMessage(store, chat.id, { author: 'agent', agentId: agent.id, taskId: part.id, card });
+  const offer = engine.tasks.create(agent, chat.id, { title: 'Angebot' }, null, '', null, {});
+  putMessage(store, ben.chat.id, { text: 'Doch Gold', created: '2999-01-01T00:00:00.000Z' });
+  putMessage(store, ben.chat.id, { text: '2 m²', taskId: part.id, created: '2999-01-01T00:00:01.000Z' });
+  expect(unreadByTask(engine, offer.id)).toMatchObject([{ text: 'Doch Gold' }, { text: '2 m²' }]);
 });
 
 test('a project chat without a topic is named after its first task', () => {

@@ -8,7 +8,7 @@ import { HttpError } from '#base/http-error.ts';
 import { attempt } from '#db/attempt.ts';
 import { skipDuringOutage } from '#db/outage.ts';
 import { sections } from '#prompts/text.ts';
-import { chatsBefore } from '#services/approval/handed-over.ts';
+import { chatsBefore, correctedIn } from '#services/approval/handed-over.ts';
 import { mustBeLast } from '#services/last-wish.ts';
 import { limitedTitle, oneLineShort } from '#services/text.ts';
 import { writeMarkers } from './markers.ts';
@@ -146,9 +146,10 @@ function storeTask(engine: TasksEngine, request: NewTaskRequest, firstPrompt: Wa
     store.setTopic(chatId, oneLineShort(store.mask(task.title, store.maskUser({ taskId }))));
   }
   writeMarkers(store, taskId, request.flags, delegation?.origin);
-  const sourceMessage = delegation ? delegation.sourceMessage : request.fromMessage;
-  const { sourceChatId = [], resultChats = [] } = delegation ?? {};
-  writeOrderedIn(engine, task, [sourceChatId, resultChats, chatsBefore(engine, sourceMessage)].flat());
+  const { sourceChatId = [], sourceMessage = request.fromMessage, resultChats = [] } = delegation ?? {};
+  const isOwn = !delegation && !request.flags.external;
+  const others = isOwn ? correctedIn(engine, chatId, sourceMessage) : chatsBefore(engine, sourceMessage);
+  writeOrderedIn(engine, task, [sourceChatId, resultChats, others].flat());
   queuePrompt(store, taskId, firstPrompt);
   const card = store.addMessage({
     chatId,

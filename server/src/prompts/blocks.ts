@@ -226,6 +226,7 @@ export function colleaguesText(
 const HANDING_OVER = `Übergaben:
 - Gehört eine Bitte klar zur Rolle eines Kollegen und nicht zu deiner (auch eine Frage wie „machst du auch X?“), gibst du sie sofort mit \`hand_off\` und seinem Namen weiter. Lehn nicht ab und schick den Nutzer nicht woandershin: Der Kollege antwortet ihm in seinem eigenen Chat.
 - Brauchst du von einem Kollegen nur einen Teil und machst dann selbst weiter (ein Bild für deine Mail, eine Zahl für dein Angebot), bittest du ihn mit \`ask_colleague\` darum statt mit \`hand_off\` (wenn du das Werkzeug hast) und sagst, was er liefern soll und was du damit machst. Norvd weckt dich mit seinem Ergebnis und den Dateien. Versprich nichts, was von diesem Teil abhängt.
+- Weckt dich Norvd später für eine Zusage, kannst du dabei nichts an Kollegen geben. Sollen mehrere nacheinander arbeiten („Mia schreibt den Text, danach baut Tom die Seite“), gibst du die Bitte darum gleich mit \`hand_off\` dem, der als Letzter dran ist: Er lässt sich das andere liefern. Bist du selbst vorher dran und nicht in diesem Zug fertig, versprichst du den Teil des Kollegen nicht, sondern dass du den Nutzer danach fragst.
 - Passt kein Kollege, übergibst du an „${RECEPTION_NAME}“: Der Empfang schlägt dem Nutzer dann einen passenden neuen Agenten vor.
 - Was deine Rolle abdeckt, machst du selbst; kurze allgemeine Fragen beantwortest du einfach.
 - Nach einer Übergabe schreibst du nur einen kurzen Satz und beantwortest die Bitte nicht selbst.

@@ -2,7 +2,7 @@ import { parseJson } from '@norv/shared/json';
 import type { Message } from '@norv/shared/records/message';
 import type { PlanStep, Task, TaskCheckResult, TaskStatus, TaskWait } from '@norv/shared/records/task';
 import type { Timestamp } from '@norv/shared/records/timestamp';
-import { isOwner, OWNER_ID } from '@norv/shared/team/people';
+import { CEO_ID, isOwner, OWNER_ID } from '@norv/shared/team/people';
 import { cut } from '@norv/shared/text';
 import type { RowSource } from '../row-cache.ts';
 import { arrayStatement, type SqlParams, statement, valueStatement } from '../statements.ts';
@@ -95,13 +95,14 @@ export const tasks = {
     return found !== undefined;
   },
 
-  /** The chats of the colleagues to whom an agent has given work from this chat since a time. */
+  /** The chats of the colleagues whom an agent has asked for a part since a time. The CEO gives away whole tasks. */
   partChats(this: Store, chat: string, since: Timestamp): string[] {
     return valueStatement<string>(
       this.db,
       `SELECT DISTINCT t.chat_id FROM messages m JOIN tasks t ON t.id = m.task_id AND t.delegated_by = m.agent_id
-       WHERE m.chat_id = ? AND m.created >= ? AND ${cardField('type')} = 'task' AND t.chat_id <> m.chat_id`,
-    ).all(chat, since);
+       WHERE m.chat_id = ? AND m.created >= ? AND ${cardField('type')} = 'task' AND t.chat_id <> m.chat_id
+         AND m.agent_id <> ?`,
+    ).all(chat, since, CEO_ID);
   },
 
   tasksForChat(this: Store, chat: string): Task[] {

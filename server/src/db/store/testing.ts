@@ -112,14 +112,23 @@ export function testTask(
   store: Store,
   agentId: string | null,
   chatId: string | null,
-  values: { status?: string; requestedBy?: string } = {},
+  values: { status?: string; requestedBy?: string; delegatedBy?: string } = {},
 ): string {
   const taskId = id('tsk');
   statement(
     store.db,
-    `INSERT INTO tasks (id, workspace_id, title, status, agent_id, chat_id, requested_by, created, updated)
-     SELECT ?, id, 'Auftrag', ?, ?, ?, ?, ?, ? FROM workspaces`,
-  ).run(taskId, values.status ?? 'running', agentId, chatId, values.requestedBy ?? null, now(), now());
+    `INSERT INTO tasks (id, workspace_id, title, status, agent_id, chat_id, requested_by, delegated_by, created, updated)
+     SELECT ?, id, 'Auftrag', ?, ?, ?, ?, ?, ?, ? FROM workspaces`,
+  ).run(
+    taskId,
+    values.status ?? 'running',
+    agentId,
+    chatId,
+    values.requestedBy ?? null,
+    values.delegatedBy ?? null,
+    now(),
+    now(),
+  );
   return taskId;
 }
 

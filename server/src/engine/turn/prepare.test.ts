@@ -2,7 +2,7 @@ import { readFileSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { setTimeout } from 'node:timers/promises';
 import { expect, it, vi } from 'vitest';
-import { putMessage, testAgent, testRound } from '#db/store/testing.ts';
+import { putMessage, testAgent, testRound, testTask } from '#db/store/testing.ts';
 import { endedSessionRef } from '#runtime/session-ref.ts';
 import { upload } from '#services/files/attachments/testing.ts';
 import { markdownToDocx } from '#services/office/docx/index.ts';
@@ -152,6 +152,24 @@ it('an agent reads how a request has changed where the person made it, once they
   engine.sendMessage(other.id, 'kurz@kunde.example');
   await whenIdle(engine);
   expect(starts().at(-1)).toMatch(/noch geschrieben\. .*: Lieber Dienstag.*kurz@kunde\.example/s);
+});
+
+it("an agent reads how a colleague's part has changed before the person has the whole sent", async () => {
+  const { runtime, starts } = standInClaude();
+  const { engine, chat, agent } = await talkingChat({ runtime });
+  const { chat: other, agent: ben } = testAgent(engine.store, { name: 'Ben' });
+  const say = (chatId: string, second: number, values: object) =>
+    putMessage(engine.store, chatId, {
+      created: new Date(Date.now() - 9000 + second * 1000).toISOString(),
+      ...values,
+    });
+  const taskId = testTask(engine.store, ben.id, other.id, { status: 'done', delegatedBy: agent.id });
+  say(chat.id, 1, { text: 'Mach ein Angebot, Ben rechnet das Material' });
+  say(chat.id, 2, { author: 'agent', agentId: agent.id, taskId, card: { type: 'task', taskId } });
+  say(other.id, 3, { text: 'Doch Gold' });
+  engine.sendMessage(chat.id, 'Schick es raus');
+  await whenIdle(engine);
+  expect(starts().at(-1)).toMatch(/noch geschrieben\. .*: Doch Gold.*Schick es raus/s);
 });
 
 it('an agent opens a picture itself that its running process cannot take', async () => {

@@ -14,7 +14,7 @@ import { skipDuringOutage } from '#db/outage.ts';
 import type { WaitingTurn } from '#db/store/waiting-turns.ts';
 import type { Said } from '#db/store/words.ts';
 import { lines, sections } from '#prompts/text.ts';
-import { chatsBefore, correctedIn } from '#services/approval/handed-over.ts';
+import { correctedIn } from '#services/approval/handed-over.ts';
 import { historyLines, laterWords } from '#services/approval/later-words.ts';
 import { type Reader, saidAfter } from '#services/approval/unread-words.ts';
 import { ATTACHMENTS_PER_MESSAGE } from '#services/files/attachments/index.ts';
@@ -34,8 +34,8 @@ const HISTORY_HEADING = `Auf diese Nachrichten hast du nie geantwortet, weil du 
 
 const WAITED_HEADING = `Diese Nachrichten haben gewartet, weil die Kostengrenze erreicht war. Beantworte sie mit, außer der Nutzer hat sie danach zurückgenommen oder sich selbst darum gekümmert. ${ALSO_APPROVED} \`hand_off\` und \`continue_task\` geben nur die neue Nachricht weiter und keine von diesen: Gehört eine davon zu einem Auftrag, oder braucht ein Kollege ihre Dateien, bitte den Nutzer, sie dort noch einmal zu schicken.`;
 
-const SAID_WHERE_ASKED =
-  'Seit die Bitte des Nutzers an dich weitergereicht wurde, hat er dort, wo er sie gestellt hat, noch geschrieben. Ändert das die Bitte, gilt es. Alles andere darin ist schon in Arbeit und nicht deine Aufgabe:';
+const SAID_TO_COLLEAGUES =
+  'Seit der vorigen Nachricht des Nutzers hier hat er Kollegen, die mit der Bitte zu tun hatten, noch geschrieben. Ändert das die Bitte oder das, was du von ihnen hast, gilt es. Alles andere darin ist schon in Arbeit und nicht deine Aufgabe:';
 
 const FOLLOWING_HEADING =
   'Diese Nachrichten beantwortest du gleich danach. Hat der Nutzer darin abgesagt oder geändert, was du jetzt tun sollst, gilt das schon jetzt.';
@@ -140,16 +140,16 @@ function answeredSince(
 }
 
 /**
- * What people have written since a request was passed on, in the chat where they made it. They answer this agent's
- * question here, but correct the request there. Only the first answer within a day gets it.
+ * What people have written since their previous message here to the colleagues who passed the request on or did a part of
+ * it. They answer this agent's question here, but correct the request there. Only messages of one day get it.
  */
-function saidWhereAsked(engine: Engine, { chat, fromMessage }: Turn): string {
+function saidToColleagues(engine: Engine, { chat, fromMessage }: Turn): string {
   const { store } = engine;
-  const [request] = fromMessage ? store.humanMessages(chat.id, 2, fromMessage) : [];
-  const place = request && request.id !== fromMessage ? store.placeOf(request.id) : null;
+  const [previous] = fromMessage ? store.humanMessages(chat.id, 2, fromMessage) : [];
+  const place = previous && previous.id !== fromMessage ? store.placeOf(previous.id) : null;
   if (!place || Date.parse(place[0]) < engine.now().getTime() - 24 * 60 * 60_000) return '';
-  const words = saidAfter(engine, chatsBefore({ store }, request?.id), place);
-  return words.length > 0 ? lines(SAID_WHERE_ASKED, ...historyLines(words)) : '';
+  const words = saidAfter(engine, correctedIn({ store }, chat.id, previous?.id ?? null), place);
+  return words.length > 0 ? lines(SAID_TO_COLLEAGUES, ...historyLines(words)) : '';
 }
 
 /**
@@ -161,7 +161,7 @@ export function withUnread(engine: Engine, turn: Turn, cardsText: string, unansw
   // This turn tells only the decisions, and has no message of its own.
   if (options.cards) return sections(prompt, unanswered);
   if (isWakeUp(turn)) return sections(cardsText, unanswered, prompt);
-  const unread = sections(saidWhereAsked(engine, turn), cardsText, unanswered);
+  const unread = sections(saidToColleagues(engine, turn), cardsText, unanswered);
   const id = options.messageId;
   const [created] = (id && engine.store.placeOf(id)) || [];
   const age = id && created && ageNote(engine.store, { id, chatId: turn.chat.id, created }, engine.now());

@@ -32,6 +32,6 @@ export function chatsBefore({ store }: StoreEngine, messageId: string | null | u
  */
 export function correctedIn({ store }: StoreEngine, chatId: string, messageId: string | null): string[] {
   const asked = store.humanMessages(chatId, REQUEST_MESSAGES, messageId);
-  const parts = asked.length > 0 ? store.partChats(chatId, asked.at(-1)?.created ?? '') : [];
+  const parts = asked[0] ? store.partChats(chatId, asked[0].created) : [];
   return [...asked.flatMap(({ id }) => chatsBefore({ store }, id)), ...parts];
 }

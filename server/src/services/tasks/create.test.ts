@@ -65,14 +65,17 @@ test("a task from outside gets the files of the message that caused it, and neve
 test("an agent reads before it acts how people have corrected a colleague's part of the work", () => {
   const { engine, store, agent, chat } = taskScene();
   const ben = testAgent(store, { name: 'Ben' });
-  putMessage(store, chat.id, { text: 'Mach ein Angebot, Ben rechnet das Material' });
   const delegation = { by: agent.id, sourceChatId: chat.id, sourceMessage: null };
   const part = engine.tasks.create(ben.agent, ben.chat.id, { title: 'Material' }, null, '', delegation, {});
   const card = { type: 'task', taskId: part.id };
-  putMessage(store, chat.id, { author: 'agent', agentId: agent.id, taskId: part.id, card });
+  const say = (chatId: string, created: string, values: object) =>
+    putMessage(store, chatId, { created, ...values });
+  say(chat.id, '2020-01-01', { text: 'Mach ein Angebot, Ben rechnet das Material' });
+  say(chat.id, '2020-01-02', { author: 'agent', agentId: agent.id, taskId: part.id, card });
+  say(chat.id, '2020-01-03', { text: 'Schick es an Holm' });
   const offer = engine.tasks.create(agent, chat.id, { title: 'Angebot' }, null, '', null, {});
-  putMessage(store, ben.chat.id, { text: 'Doch Gold', created: '2999-01-01T00:00:00.000Z' });
-  putMessage(store, ben.chat.id, { text: '2 m²', taskId: part.id, created: '2999-01-01T00:00:01.000Z' });
+  say(ben.chat.id, '2999-01-01', { text: 'Doch Gold' });
+  say(ben.chat.id, '2999-01-02', { text: '2 m²', taskId: part.id });
   expect(unreadByTask(engine, offer.id)).toMatchObject([{ text: 'Doch Gold' }, { text: '2 m²' }]);
 });
 

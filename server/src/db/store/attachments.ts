@@ -20,9 +20,6 @@ export interface NamedFile extends Attachment {
   agentId: string | null;
   /** The person who has sent it, or to whom the chat of the agent belongs. */
   userId: string;
-  /** The task that has made it, and when that was given. */
-  taskId: string | null;
-  ordered: Timestamp | null;
   /** Whether it belongs to the place for which it was looked up. */
   isHere: boolean;
 }
@@ -119,7 +116,7 @@ export const attachments = {
     return statement<AttachmentRow & NamedFileRow>(
       this.db,
       `WITH here AS (SELECT ? AS id UNION SELECT chat_id FROM messages WHERE task_id = ?)
-       SELECT a.*, m.author, m.agent_id, coalesce(m.user_id, c.user_id) AS user_id, m.task_id, t.created AS ordered,
+       SELECT a.*, m.author, m.agent_id, coalesce(m.user_id, c.user_id) AS user_id,
          a.chat_id IN (SELECT id FROM here)
            OR EXISTS (SELECT 1 FROM messages w WHERE w.task_id = m.task_id AND w.chat_id IN (SELECT id FROM here))
            OR coalesce(t.project_id, c.project_id) IS ? AS is_here
@@ -136,8 +133,6 @@ export const attachments = {
         author: row.author,
         agentId: row.agent_id,
         userId: row.user_id,
-        taskId: row.task_id,
-        ordered: row.ordered,
         isHere: row.is_here === 1,
       }));
   },
@@ -259,8 +254,6 @@ interface NamedFileRow {
   author: Message['author'];
   agent_id: string | null;
   user_id: string;
-  task_id: string | null;
-  ordered: Timestamp | null;
   is_here: number;
 }
 

@@ -417,6 +417,24 @@ it('a task gets what the agent has made on the last request, even if its brief h
   ]);
 });
 
+it('a task gets the files of one name for all customers, and reads for whom each one is', async () => {
+  const { engine, agent, chat, attachments, store, work } = chatting();
+  const say = (text: string) => store.addMessage({ chatId: chat.id, author: 'human', text }).id;
+  for (const title of ['Angebot für Nolte', 'Angebot für Ott']) {
+    say(title);
+    await setTimeout(5);
+    const order = { title, description: '', agentId: agent.id, chatId: chat.id };
+    const { id: taskId } = store.createTask({ workspaceId: agent.workspaceId, ...order });
+    const { id } = store.addMessage({ chatId: chat.id, author: 'agent', text: '', taskId });
+    attachments.bind([await upload(engine, chat.id, 'Angebot.txt', title)], id);
+    await setTimeout(5);
+  }
+  const order = say('Bau ins Angebot für Nolte noch Skonto ein');
+  const note = attachments.inTask(chat.id, order, join(work, 'task'), null, 'Angebot für Nolte mit Skonto');
+  expect(note).toMatch(/Angebot-2\.txt \(.*, aus dem Auftrag „Angebot für Nolte“\)\n/);
+  expect(note).toMatch(/Angebot\.txt \(.*, aus dem Auftrag „Angebot für Ott“\)$/);
+});
+
 it('a task gets the result whose path its brief names, and its corrected version', async () => {
   const { engine, agent, chat, attachments, store, work } = chatting();
   const order = { title: 'Anleitung', description: '', agentId: agent.id, chatId: chat.id };

@@ -41,7 +41,10 @@ export function filesForTask(
   const recent = [...planned, ...recentFiles({ store }, chatId, fromMessage)];
   // "Clara soll es verschicken" means what an agent has just made, and a brief rarely has its full name.
   const requested = fromMessage ? requestFiles({ store }, chatId, fromMessage) : [];
-  return distinct([...recent, ...requested, ...otherFiles(store, chatId, fromMessage, recent, brief)]);
+  // Tasks for different customers make files of one name, and the person may mean an older one than the last.
+  const made = requested.filter((file) => madeIn(store, file)).map(({ name }) => name);
+  const words = [brief, ...made].join('\n');
+  return distinct([...recent, ...requested, ...otherFiles(store, chatId, fromMessage, recent, words)]);
 }
 
 /**
@@ -222,7 +225,7 @@ function correctionsOf(store: Store, files: readonly Attachment[]): Attachment[]
  */
 function newestOfEach(store: Store, files: readonly Attachment[]): Attachment[] {
   const byOrder = new Map(
-    [...files].sort(byAge).map((file) => [`${orderOf(store, file)}/${file.name}`, file]),
+    [...files].sort(byAge).map((file) => [`${orderOf(store, file).id}/${file.name}`, file]),
   );
   const newest = [...byOrder.values()].sort(byAge);
   return newest.filter(

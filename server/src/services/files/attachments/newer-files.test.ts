@@ -46,9 +46,10 @@ function scene() {
     }
     return id;
   };
-  const task = ({ agent, chat }: typeof ben, clock: string) => {
+  const task = ({ agent, chat }: typeof ben, clock: string, title = 'Auftrag') => {
     const id = testTask(store, agent.id, chat.id);
     setTime('tasks', id, clock);
+    statement(store.db, 'UPDATE tasks SET title = ? WHERE id = ?').run(title, id);
     return id;
   };
   const planned = (text = 'alt', name = NAME): PlannedFile => ({
@@ -193,6 +194,27 @@ test.each<[string, (scene: Scene) => unknown, Partial<NewerFile> | undefined]>([
   await prepare(test);
   const newer = test.newer();
   expect(newer).toEqual(expected && expect.objectContaining(expected));
+});
+
+test.each([
+  ['Angebot für Ott. Vorlage ist das Angebot für Egli', false],
+  ['Jetzt noch eins für Frau Ott, bitte', false],
+  ['Angebot für die Firma Ott GmbH: 1 Tür', false],
+  ['Angebot für Familie Egli mit Skonto', true],
+  ['Ins Angebot für Eglis muss noch eine Tür', true],
+  ['Das Angebot für Bo Egli braucht eine Tür', true],
+  ['Angebot für die Fenster überarbeiten', true],
+  ['Rabatt für Stammkunden einrechnen', true],
+  ['Neues Angebot mit 4 Fenstern', true],
+])('after an offer for Egli, the order "%s" leads to a newer version: %s', async (words, isNewer) => {
+  const { ben, say, file, task, newer } = scene();
+  await file('agent', ben, '10:00', 'alt', { taskId: task(ben, '09:50', 'Angebot für Egli: 3 Fenster') });
+  await file('agent', ben, '10:09', 'neu', { taskId: task(ben, '10:05', words) });
+  expect(Boolean(newer())).toBe(isNewer);
+  expect(newer(ben.chat.id, undefined, 'jo@ott.example'), 'the mail goes to Ott').toBeDefined();
+  say(ben.chat.id, '10:10', words);
+  await file('agent', ben, '10:12', 'im Chat');
+  expect(Boolean(newer())).toBe(isNewer);
 });
 
 test('a file that goes out with the same mail is no newer version, nor is a second photo of the phone', async () => {

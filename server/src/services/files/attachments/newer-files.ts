@@ -2,10 +2,11 @@
  * Finds out whether a file that an agent is about to send has a newer version. Agents often have an older one at hand,
  * because a colleague or a person has corrected the file in another chat. The card then names the newer one.
  *
- * Files for different customers often share a name, too. Another file only counts as a version of this one
- * - if it is from the same chat, project or task, or from a chat that has had this very file,
- * - if it was asked for when this file was there already,
- * - and if no other recipient gets it from here.
+ * Files for different customers often share a name, too. What tells them apart is what each was made for (`orderOf`). A
+ * newer file of the name counts as a version of this one
+ * - if it is from a place that knows this one: the same chat, project or task, or a chat that has had this very file,
+ * - if it was asked for when this one or its draft was there already (`isAskedLater`),
+ * - and if nothing tells that it is for somebody else (`isForOthers`). In doubt, people see the card and decide.
  */
 
 import { join, sep } from 'node:path';
@@ -14,14 +15,16 @@ import type { Timestamp } from '@norv/shared/records/timestamp';
 import { readStored } from '#base/files/stored-file.ts';
 import { sha256Hex } from '#base/sha256.ts';
 import type { FilePlace, NamedFile } from '#db/store/attachments.ts';
+import type { Store } from '#db/store/index.ts';
 import { agentLabel, userName } from '#db/store/user-names.ts';
 import type { Engine } from '#engine/index.ts';
 import { isHandOffCopy } from '#services/approval/handed-over.ts';
 import { inputRecipients } from '#services/approval/policy/mail-recipients.ts';
 import { approvalFilesKey, type PlannedFile } from '#services/approval/policy/planned-files.ts';
 import { newerResult } from '#services/tasks/files.ts';
+import { asText } from '#services/text.ts';
 import { SEARCHED_MAX } from './limits.ts';
-import { originOf } from './origins.ts';
+import { customerIn, orderOf, originOf } from './origins.ts';
 import { storedFile } from './read.ts';
 import { ATTACHMENTS } from './write.ts';
 
@@ -48,8 +51,7 @@ export function withNewer(
   const place = { chatId, taskId, projectId };
   const names = [...new Set(files.flatMap(({ name }) => [name, withoutNumber(name)]))];
   const named = store.filesNamed(names, store.principalOf(chatId), place, SEARCHED_MAX);
-  const recipients = inputRecipients(input);
-  const search: Search = { engine, place, sent: files, recipients, hashes: new Map(), bytesRead: 0 };
+  const search: Search = { engine, place, sent: files, input, hashes: new Map(), bytesRead: 0 };
   return files.map((file) => {
     const original = named.find(
       (one) => one.name === withoutNumber(file.name) && hasSameContent(search, one, file),
@@ -82,8 +84,8 @@ interface Search {
   place: FilePlace;
   /** All files that go out with the call. */
   sent: readonly PlannedFile[];
-  /** The addresses to which they go. */
-  recipients: readonly string[];
+  /** The input of the call. */
+  input: unknown;
   /** The hashes of the attachments that were read, by id. */
   hashes: Map<string, string>;
   bytesRead: number;
@@ -91,61 +93,64 @@ interface Search {
 
 type Content = Pick<PlannedFile, 'size' | 'sha256'> | NamedFile;
 
+/** The version that goes out. */
+interface Older {
+  file: PlannedFile;
+  /** Since when it exists. */
+  time: Timestamp;
+  /** All sent files with its content, and the one from which the others were copied. */
+  copies: readonly NamedFile[];
+  source: NamedFile | undefined;
+}
+
 /** The newest other version of the file. `named` are all known files of its name, newest first. */
 function newerThan(search: Search, file: PlannedFile, named: readonly NamedFile[]): NewerFile | null {
   const { engine, sent } = search;
-  const { store } = engine;
-  const isSame = (one: Content, other: Content) => hasSameContent(search, one, other);
-  const own = named.filter((other) => isSame(other, file));
-  const time = timeOf(engine, file, own);
+  const copiesOf = (content: Content) => named.filter((one) => hasSameContent(search, one, content));
+  const copies = copiesOf(file);
+  const source = sourceOf(engine, copies);
+  // Cards of earlier releases lack the time of the file's last change.
+  const times = [file.modified, ...copies.map(({ created }) => created)].filter((time) => time !== undefined);
+  const time = source?.author === 'human' ? source.created : times.sort()[0];
   if (!time) return null;
-  const near = named.filter(({ isHere }) => isHere);
+  const older = { file, time, copies, source };
   // The result of a task that was given from here is also in the chat of the colleague who made it.
-  const shared = named.filter((other) => other.isHere || [file, ...near].some((one) => isSame(one, other)));
-  // Since when people could ask for another version in that chat. A file that they sent long ago was for something else.
-  const lately = new Date(Date.parse(time) - DRAFT_MS).toISOString();
-  const knownSince = ({ isHere, chatId }: NamedFile) => {
-    const first = isHere
-      ? near.findLast(({ author, created }) => author === 'human' && created > lately)
-      : shared.findLast((one) => one.chatId === chatId);
-    return first && first.created < time ? first.created : time;
-  };
-  // Several files of one message are for different purposes. Agents often show them one by one as well.
-  const together = named.filter(({ messageId }) => own.some((one) => one.messageId === messageId));
-  // A request that was handed over brings all versions at once.
-  const beside = together.filter(({ messageId }) => !isHandOffCopy(engine, messageId));
-  const goesOut = (content: Content) => sent.some((one) => isSame(one, content));
-  const isOld = (content: Content) => named.some((one) => one.created <= time && isSame(one, content));
+  const known = [...copies, ...named.filter(({ isHere }) => isHere).flatMap(copiesOf)];
+  const isKnownThere = ({ isHere, chatId }: NamedFile) =>
+    isHere || known.some((one) => one.chatId === chatId);
+  const goesOut = (content: Content) => sent.some((one) => hasSameContent(search, one, content));
 
-  const isLeftBehind = (other: NamedFile) =>
-    file.path.split(sep).includes(ATTACHMENTS) && !together.some((one) => isSame(one, other));
-
-  const newest = named.find(
-    (other) =>
-      other.created > time &&
-      (other.isHere || shared.some(({ chatId }) => chatId === other.chatId)) &&
-      !beside.some((one) => isSame(one, other)) &&
-      // Phones give all photos one name.
-      !own.some((one) => isPhoto(one) && isPhoto(other)) &&
-      !isHandOffCopy(engine, other.messageId) &&
-      !goesOut(other) &&
-      !(other.isHere && isForOthers(search, other)) &&
-      (other.author === 'human' ||
-        (!isOld(other) && isAskedLater(search, other, own, knownSince(other), isLeftBehind(other)))),
-  );
+  const newest = named.find((other) => {
+    if (other.created <= time || goesOut(other)) return false;
+    const others = copiesOf(other);
+    return (
+      other === sourceOf(engine, others) &&
+      others.some(isKnownThere) &&
+      isAskedLater(search, older, other, known) &&
+      !isForOthers(search, older, other, others)
+    );
+  });
   const inProject = newerInProject(search, file.name, newest?.created ?? time);
-  const isKnown =
-    inProject &&
-    (goesOut(inProject) ||
-      isOld(inProject) ||
-      isForOthers(search, inProject) ||
-      (newest && isSame(newest, inProject)));
-  if (inProject && !isKnown) return inProject.newer;
-  if (!newest) return null;
-  const { id, author, agentId, userId, created } = newest;
+  // What was also shown in a chat has been judged above.
+  const isJudged = inProject && (goesOut(inProject) || copiesOf(inProject).length > 0);
+  if (inProject && !isJudged && !wentToOthers(search, inProject)) return inProject.newer;
+  return newest ? describe(engine.store, newest) : null;
+}
+
+/**
+ * Where a version comes from. Agents copy old files and show them once more, which does not make them newer, but a person
+ * who sends one again wants this one. `copies` are all files with its content, newest first.
+ */
+function sourceOf(engine: NewerFilesEngine, copies: readonly NamedFile[]): NamedFile | undefined {
+  const originals = copies.filter(({ messageId }) => !isHandOffCopy(engine, messageId));
+  return originals.find(({ author }) => author === 'human') ?? originals.at(-1);
+}
+
+function describe(store: Store, file: NamedFile): NewerFile {
+  const { id, author, agentId, userId, created } = file;
   const isSent = author === 'human';
   const by = isSent ? userName(store, userId) : agentLabel(store, agentId);
-  const origin = originOf(store, newest, WORDS_MAX);
+  const origin = originOf(store, file, WORDS_MAX);
   return {
     created,
     ...(by && { by }),
@@ -155,47 +160,49 @@ function newerThan(search: Search, file: PlannedFile, named: readonly NamedFile[
   };
 }
 
-/**
- * Since when this version exists. An agent that copies or shows an old one does not make it newer, but a person who sends
- * it once more wants this one. Empty if unknown: cards of earlier releases lack the time of a file's last change.
- */
-function timeOf(engine: NewerFilesEngine, file: PlannedFile, own: readonly NamedFile[]): Timestamp {
-  const { modified = '' } = file;
-  const [first = modified] = [modified, ...own.map(({ created }) => created)].filter(Boolean).sort();
-  const sent = own.find(({ author, messageId }) => author === 'human' && !isHandOffCopy(engine, messageId));
-  return sent && sent.created > first ? sent.created : first;
-}
-
-/**
- * Whether an agent has made the other file on words or in a task from `time` or later, or in this task. Otherwise nobody
- * can have meant it as a correction.
- *
- * If one task or the same words have led to both files, the agent has made them for different purposes, because it would
- * have replaced this one. Only a copy that somebody has got without the other (`isLeftBehind`) stays as it was.
- */
+/** Whether the other file can have been meant as a correction, because this one or its draft was there already. */
 function isAskedLater(
   { engine, place }: Search,
-  { taskId, ordered, chatId, messageId }: NamedFile,
-  own: readonly NamedFile[],
-  time: Timestamp,
-  isLeftBehind: boolean,
+  { time, source }: Older,
+  other: NamedFile,
+  known: readonly NamedFile[],
 ): boolean {
-  const [words] = ordered === null ? engine.store.humanMessages(chatId, 1, messageId) : [];
-  const since = ordered ?? words?.created ?? '';
-  const isMadeWith = own.some(
-    (one) =>
-      one.author === 'agent' &&
-      one.taskId === taskId &&
-      (taskId !== null || (one.chatId === chatId && one.created >= since)),
-  );
-  if (isMadeWith) return isLeftBehind;
-  return !since || since >= time || (taskId !== null && taskId === place.taskId);
+  const { id, created: asked } = orderOf(engine.store, other);
+  const ownId = source && orderOf(engine.store, source).id;
+  if (other.author === 'human' || id === ownId || id === place.taskId) return true;
+  // A file that people sent long ago was for something else.
+  const lately = new Date(Date.parse(time) - DRAFT_MS).toISOString();
+  const drafts = known.filter(({ author, created }) => author === 'human' && created > lately);
+  return !asked || asked >= time || drafts.some(({ created }) => created <= asked);
+}
+
+/** Whether something tells that the other file, with all its copies, is for somebody else. */
+function isForOthers(
+  search: Search,
+  { file, copies, source }: Older,
+  other: NamedFile,
+  others: readonly NamedFile[],
+): boolean {
+  const { store } = search.engine;
+  const order = orderOf(store, other);
+  const own = source && orderOf(store, source);
+  // Phones give all photos one name.
+  if (source && (source.messageId === other.messageId || (isPhoto(source) && isPhoto(other)))) return true;
+  if (own?.id === order.id) {
+    // The agent would have replaced this file. Only a copy that somebody has got without the other one stays as it was.
+    const isCopy = file.path.split(sep).includes(ATTACHMENTS);
+    return !isCopy || others.some(({ messageId }) => copies.some((one) => one.messageId === messageId));
+  }
+  if (other.isHere && wentToOthers(search, other)) return true;
+  const customer = customerIn(order.text, other.name);
+  const about = `${asText(search.input)}\n${own?.text ?? ''}`.toLowerCase();
+  return customer.length > 0 && !customer.some((name) => about.includes(name.toLowerCase()));
 }
 
 /** Whether a card has asked to send the file, and only to other people than this call. */
-function isForOthers(search: Search, file: Content): boolean {
-  const { engine, recipients } = search;
-  const inputs = engine.store.inputsWithFile(approvalFilesKey(''), hashOf(search, file));
+function wentToOthers(search: Search, file: Content): boolean {
+  const recipients = inputRecipients(search.input);
+  const inputs = search.engine.store.inputsWithFile(approvalFilesKey(''), hashOf(search, file));
   const others = inputs.flatMap(inputRecipients);
   return recipients.length > 0 && others.length > 0 && !others.some((other) => recipients.includes(other));
 }

@@ -5,6 +5,7 @@
 
 import type { Attachment, Message } from '@norv/shared/records/message';
 import type { Task } from '@norv/shared/records/task';
+import type { Timestamp } from '@norv/shared/records/timestamp';
 import { readStored } from '#base/files/stored-file.ts';
 import { statusOf } from '#base/safe-fs/index.ts';
 import type { Store } from '#db/store/index.ts';
@@ -56,11 +57,43 @@ export function filesIn(store: Store, chatId: string): Attachment[] {
   return [...store.filesSentBefore(chatId, null, SEARCHED_MAX), ...store.filesMadeFor(chatId, SEARCHED_MAX)];
 }
 
-/** The id of what a file was made for: a task, or else the person's words. Each file that people send has its own. */
-export function orderOf(store: Store, file: Attachment): string | undefined {
-  const order = madeIn(store, file) ?? wordsFor(store, file);
-  return order?.id === file.messageId ? file.id : order?.id;
+/** What a file was made for. */
+interface Order {
+  /** Files with the same id were asked for together. Each file that people send has its own. */
+  id: string;
+  /** When it was asked for. Empty if unknown. */
+  created: Timestamp;
+  /** What was asked for. */
+  text: string;
 }
+
+/** The order that has led to a file: a task, or else the person's words. */
+export function orderOf(store: Store, file: Attachment): Order {
+  const task = madeIn(store, file);
+  if (task) return { id: task.id, created: task.created, text: `${task.title}\n${task.description}` };
+  const words = wordsFor(store, file);
+  if (!words) return { id: file.chatId, created: '', text: '' };
+  const { id, created, text } = words;
+  return { id: id === file.messageId ? file.id : id, created, text };
+}
+
+/**
+ * For whom an order wants the file, in single words: "Ott" in "Jetzt noch ein Angebot für Frau Ott". Empty if it does not
+ * say so in this way.
+ */
+export function customerIn(order: string, fileName: string): string[] {
+  for (const [, what = '', name = ''] of order.matchAll(FOR_WHOM)) {
+    const isFile = A_NEW_ONE.test(what) || fileName.toLowerCase().includes(what.toLowerCase());
+    const words = name.split(' ').filter((word) => !NO_NAME.test(word));
+    // People also say "für Otts".
+    if (isFile) return words.map((word) => word.replace(/s$/, ''));
+  }
+  return [];
+}
+
+const FOR_WHOM = /(\p{L}+) für (?:d(?:en|ie|as) )?(\p{Lu}[\p{L}-]*(?: \p{Lu}[\p{L}-]*)*)/gu;
+const A_NEW_ONE = /^eine?[ns]?$/;
+const NO_NAME = /^(?:Herrn?|Frau|Familie|Firma|Kunden|Kundin|GmbH|AG|KG)$/;
 
 /** The task in which an agent has made the file. */
 export function madeIn(store: Store, { messageId }: Attachment): Task | null {

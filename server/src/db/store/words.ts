@@ -34,15 +34,14 @@ export const words = {
 
   /**
    * The newest words of people in a chat after a place, oldest first: their messages, and their words in calls that are
-   * over. Of the messages to tasks, only those to `taskId` and to the tasks that the agent `by` has given to others.
+   * over. Of the messages to tasks, only those to `taskId` and to the tasks that the agent `delegator` has given away.
    */
   saidAfter(
     this: Store,
     chat: string,
     after: Place,
     limit: number,
-    taskId: string | null = null,
-    by: string | null = null,
+    { taskId = null, delegator = null }: { taskId?: string | null; delegator?: string | null } = {},
   ): Said[] {
     const rows = statement<{
       id: string;
@@ -58,7 +57,7 @@ export const words = {
              OR EXISTS (SELECT 1 FROM tasks t WHERE t.id = task_id AND t.delegated_by = ?))
            OR ${cardField('type')} = 'call')
        ORDER BY created DESC, rowid DESC LIMIT ?`,
-    ).all(chat, ...after, taskId, by, limit);
+    ).all(chat, ...after, taskId, delegator, limit);
     const attachments = attachmentsOf(
       this,
       rows.map(({ id }) => id),

@@ -145,13 +145,16 @@ it('an agent reads how a request has changed where the person made it, once they
   const { runtime, starts } = standInClaude();
   const { engine, chat, agent } = await talkingChat({ runtime });
   const { chat: other } = testAgent(engine.store, { name: 'Ben' });
-  handOff(engine, { chat, agent }, 'Ben', { reason: 'Er schreibt das' }, 'Schreib Kurz: Montag', [], {});
-  await whenIdle(engine);
+  for (const request of ['Schreib Kurz', 'Montag um 9']) {
+    handOff(engine, { chat, agent }, 'Ben', { reason: 'Er schreibt das' }, request, [], {});
+    await whenIdle(engine);
+  }
   await setTimeout(5);
   putMessage(engine.store, chat.id, { text: 'Lieber Dienstag' });
   engine.sendMessage(other.id, 'kurz@kunde.example');
   await whenIdle(engine);
-  expect(starts().at(-1)).toMatch(/noch geschrieben\. .*: Lieber Dienstag.*kurz@kunde\.example/s);
+  expect(starts().at(-1)).toMatch(/noch geschrieben\. .*: Lieber Dienstag.*kurz@kunde/s);
+  expect(starts().at(-1)?.split('Lieber Dienstag')).toHaveLength(2);
 });
 
 it("an agent reads how a colleague's part has changed before the person has the whole sent", async () => {
@@ -167,9 +170,10 @@ it("an agent reads how a colleague's part has changed before the person has the 
   say(chat.id, 1, { text: 'Mach ein Angebot, Ben rechnet das Material' });
   say(chat.id, 2, { author: 'agent', agentId: agent.id, taskId, card: { type: 'task', taskId } });
   say(other.id, 3, { text: 'Doch Gold' });
+  say(other.id, 4, { text: '2 m²', taskId });
   engine.sendMessage(chat.id, 'Schick es raus');
   await whenIdle(engine);
-  expect(starts().at(-1)).toMatch(/noch geschrieben\. .*: Doch Gold.*Schick es raus/s);
+  expect(starts().at(-1)).toMatch(/noch geschrieben\. .*: Doch Gold.*: 2 m².*Schick es raus/s);
 });
 
 it('an agent opens a picture itself that its running process cannot take', async () => {

@@ -148,7 +148,8 @@ function saidToColleagues(engine: Engine, { chat, fromMessage }: Turn): string {
   const [previous] = fromMessage ? store.humanMessages(chat.id, 2, fromMessage) : [];
   const place = previous && previous.id !== fromMessage ? store.placeOf(previous.id) : null;
   if (!place || Date.parse(place[0]) < engine.now().getTime() - 24 * 60 * 60_000) return '';
-  const words = saidAfter(engine, correctedIn({ store }, chat.id, previous?.id ?? null), place);
+  const chats = correctedIn({ store }, chat.id, previous?.id ?? null);
+  const words = saidAfter(engine, chats, place, { ownChat: chat.id });
   return words.length > 0 ? lines(SAID_TO_COLLEAGUES, ...historyLines(words)) : '';
 }
 
@@ -184,7 +185,7 @@ export function readerOf({ store }: Engine, turn: Turn): Pick<Reader, 'chats' | 
       ? store.messages(chat.id, 1, true)[0]?.id
       : (newestMessage(turn) ?? fromMessage);
   return {
-    chats: [...new Set([chat.id, ...(turn.external ? [] : correctedIn({ store }, chat.id, fromMessage))])],
+    chats: [chat.id, ...(turn.external ? [] : correctedIn({ store }, chat.id, fromMessage))],
     until: (read && store.placeOf(read)) || null,
   };
 }

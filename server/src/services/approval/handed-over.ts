@@ -33,5 +33,7 @@ export function chatsBefore({ store }: StoreEngine, messageId: string | null | u
 export function correctedIn({ store }: StoreEngine, chatId: string, messageId: string | null): string[] {
   const asked = store.humanMessages(chatId, REQUEST_MESSAGES, messageId);
   const parts = asked[0] ? store.partChats(chatId, asked[0].created) : [];
-  return [...asked.flatMap(({ id }) => chatsBefore({ store }, id)), ...parts];
+  const chats = new Set([...asked.flatMap(({ id }) => chatsBefore({ store }, id)), ...parts]);
+  chats.delete(chatId);
+  return [...chats];
 }

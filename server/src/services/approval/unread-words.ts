@@ -64,7 +64,7 @@ export function unreadWords(engine: WordsEngine, reader: Reader, approval?: Deci
   const card = messageId && decided ? engine.store.placeOf(messageId) : null;
   if (!card || !decided) return unread;
   const known = new Set(unread.map(keyOf));
-  const before = saidAfter(engine, chats, card, taskId).filter(
+  const before = saidAfter(engine, chats, card, { taskId }).filter(
     (said) => said.created < decided && !known.has(keyOf(said)) && (told[keyOf(said)] ?? '') < decided,
   );
   return [...before, ...unread].sort(byTime);
@@ -92,19 +92,21 @@ export function openSentence(
  * The words of people in these conversations after a place, also in calls that are still going on, and on the cards of
  * missions, whose steps go on meanwhile. Oldest first. Those that Norvd passes on in a person's name, such as an
  * instruction below a live page, can take an order back as well.
+ *
+ * Words to tasks are left out, except for the task `taskId` and the parts that the agent of `ownChat` has asked colleagues
+ * for. People correct a part in its task, too.
  */
 export function saidAfter(
   { store, runningCalls }: WordsEngine,
   chats: readonly string[],
   after: Place,
-  taskId?: string | null,
+  { taskId = null, ownChat = chats[0] }: { taskId?: string | null | undefined; ownChat?: string } = {},
 ): Said[] {
-  // The first chat is the agent's own. People correct what it has asked colleagues for in their tasks, too.
-  const agentId = store.chat(chats[0] ?? '')?.agentId;
-  const by = agentId && !isCeo(agentId) ? agentId : null;
+  const agentId = store.chat(ownChat ?? '')?.agentId;
+  const delegator = agentId && !isCeo(agentId) ? agentId : null;
   const stored = chats.flatMap((chatId) => {
     const withoutSay = new Set(store.peopleWithoutSay(chatId));
-    const said = store.saidAfter(chatId, after, WORDS_MAX, taskId, by);
+    const said = store.saidAfter(chatId, after, WORDS_MAX, { taskId, delegator });
     return said.map((one) =>
       one.userId && withoutSay.has(one.userId) ? ofFormerPerson(one, userLabel(store, one.userId)) : one,
     );

@@ -53,9 +53,7 @@ export function delegateTask(
         `Keinen Agenten „${inertLine(asText(args.agent))}“ gefunden. Agenten: ${namesOf(others)}`,
     );
   }
-  // The agent that passed the request on to the CEO may have done so because the person wants it to become a task.
-  const before = context.chain.slice(0, -1);
-  const obstacle = workerRefusal(engine, ceo, conversation, worker, before);
+  const obstacle = workerRefusal(engine, ceo, conversation, worker, context.chain);
   if (obstacle) return refused(obstacle);
   const workerChat = store.chatForAgent(worker.id, store.chatOwner(conversation.id) ?? OWNER_ID);
   if (!workerChat) return refused(`${worker.name} hat keinen Chat.`);

@@ -69,13 +69,16 @@ function countRefusal(
   return `${refusal} Auf den Nutzer ${waiting.length === 1 ? 'wartet' : 'warten'} davon ${titles}: Sag ihm, dass er erst dort entscheiden muss.`;
 }
 
-/** Why the agent can't give work to this worker now; null if it can. `before` has the agents that had the request. */
+/**
+ * Why the agent can't give work to this worker now; null if it can. `chain` has the agents that had the request. The
+ * last one may work on it: it has passed the request on to the agent that is to finish it.
+ */
 export function workerRefusal(
   engine: Engine,
   delegator: Agent,
   chat: Chat,
   worker: Agent,
-  before: readonly string[],
+  chain: readonly string[],
 ): string | null {
   const { id, name, incognito } = worker;
   if (id === delegator.id) return 'Das bist du selbst — eigene Arbeit erledigst du selbst.';
@@ -86,7 +89,7 @@ export function workerRefusal(
   if (incognito) {
     return `${name} ist inkognito und gibt keine Ergebnisse weiter. Der Nutzer kann direkt mit ${name} sprechen.`;
   }
-  if (before.includes(id)) {
+  if (chain.slice(0, -1).includes(id)) {
     return `${name} hatte die Bitte schon — beantworte sie selbst oder gib sie jemand anderem.`;
   }
   const obstacle = engine.chatObstacle(worker, chat.id);

@@ -168,6 +168,11 @@ describe('ask_colleague', () => {
     expect(run.commitments).toBe(1);
   });
 
+  it('asks the colleague that has passed the request on, because the agent is to finish it', async () => {
+    const { ben, call } = team();
+    expect(await call('ask_colleague', PART, { chain: [ben.agent.id] })).toContain('an Ben gegeben');
+  });
+
   it("includes the person's latest message, even in a warm process", async () => {
     const { runtime, starts } = standInClaude();
     const { engine, agent, chat, ask } = await talkingChat({ runtime });
@@ -275,7 +280,7 @@ describe('ask_colleague', () => {
         () => store.setAgentIncognito(ben.agent.id, false),
         'Ben hatte die Bitte schon',
         {},
-        { chain: [ben.agent.id] },
+        { chain: [ben.agent.id, CEO_ID] },
       ],
       [
         () => {

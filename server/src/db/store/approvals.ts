@@ -5,7 +5,7 @@ import type { Timestamp } from '@norv/shared/records/timestamp';
 import { CEO_ID, isOwner } from '@norv/shared/team/people';
 import { cut } from '@norv/shared/text';
 import { mapTexts } from '#base/masking.ts';
-import { arrayStatement, statement, valueStatement } from '../statements.ts';
+import { arrayStatement, statement } from '../statements.ts';
 import { cardField } from './card-sql.ts';
 import { id, now } from './core.ts';
 import type { Store } from './index.ts';
@@ -57,6 +57,13 @@ export interface HumanApproval
   extends Pick<ApprovalRow, 'id' | 'taskId' | 'agentId' | 'tool' | 'input' | 'effect'> {
   status: 'approved' | 'rejected';
   decided: Timestamp;
+}
+
+/** A file that a call has asked to send, in the version that its card shows. */
+export interface AskedFile {
+  approvalId: string;
+  size: number;
+  sha256: string;
 }
 
 export interface ApprovedPayment {
@@ -212,16 +219,15 @@ export const approvals = {
       .map(toApproval);
   },
 
-  /** The inputs of all calls that have asked to send a file with this content. `prefix` is that of their files' keys. */
-  inputsWithFile(this: Store, prefix: string, sha256: string): unknown[] {
-    return valueStatement<string>(
+  /** The files that calls have asked to send, with the ids of the approvals. `prefix` is that of the files' keys. */
+  askedFiles(this: Store, prefix: string): AskedFile[] {
+    return statement<AskedFile>(
       this.db,
-      `SELECT coalesce(a.input_changed, a.input)
-       FROM heartbeat h JOIN approvals a ON a.id = substr(h.key, length(@prefix) + 1)
-       WHERE h.key >= @prefix AND h.key < @prefix || char(0x10FFFF) AND instr(h.value, @sha256) > 0`,
-    )
-      .all({ prefix, sha256 })
-      .map((input) => parseJson(input));
+      `SELECT substr(h.key, length(@prefix) + 1) AS approvalId, f.value ->> 'size' AS size,
+         f.value ->> 'sha256' AS sha256
+       FROM heartbeat h, json_each(h.value) f
+       WHERE h.key >= @prefix AND h.key < @prefix || char(0x10FFFF)`,
+    ).all({ prefix });
   },
 
   /** The approvals that a person decided themselves since a time, latest decision first. */

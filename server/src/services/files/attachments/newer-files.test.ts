@@ -54,7 +54,7 @@ function scene() {
   };
   const planned = (text = 'alt', name = NAME): PlannedFile => ({
     ...{ field: 'attachments', value: name, path: `/${name}`, name, mime: 'text/plain' },
-    ...{ size: text.length, sha256: sha256Hex(text), modified: at('10:00') },
+    ...{ size: Buffer.byteLength(text), sha256: sha256Hex(text), modified: at('10:00') },
   });
   const newer = (chatId = ben.chat.id, files = [planned()], to = 'bo@egli.example'): NewerFile | undefined =>
     withNewer(engine, { chatId, taskId: null }, files, { to: [to] })[0]?.newer;

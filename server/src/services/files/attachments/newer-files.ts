@@ -9,11 +9,14 @@
  * - and if nothing tells that it is for somebody else (`isForOthers`). In doubt, people see the card and decide.
  */
 
-import { join, sep } from 'node:path';
+import { join, relative, sep } from 'node:path';
+import { lazily } from '@norv/shared/lazily';
 import type { NewerFile } from '@norv/shared/records/approval';
 import type { Timestamp } from '@norv/shared/records/timestamp';
+import { withoutNumber } from '#base/files/free-names.ts';
 import { readStored } from '#base/files/stored-file.ts';
 import { sha256Hex } from '#base/sha256.ts';
+import type { AskedFile } from '#db/store/approvals.ts';
 import type { FilePlace, NamedFile } from '#db/store/attachments.ts';
 import type { Store } from '#db/store/index.ts';
 import { agentLabel, userName } from '#db/store/user-names.ts';
@@ -24,7 +27,7 @@ import { approvalFilesKey, type PlannedFile } from '#services/approval/policy/pl
 import { newerResult } from '#services/tasks/files.ts';
 import { asText } from '#services/text.ts';
 import { SEARCHED_MAX } from './limits.ts';
-import { customerIn, orderOf, originOf } from './origins.ts';
+import { customerIn, type Order, orderOf, originOf } from './origins.ts';
 import { storedFile } from './read.ts';
 import { ATTACHMENTS } from './write.ts';
 
@@ -32,13 +35,15 @@ type NewerFilesEngine = Pick<Engine, 'store' | 'config' | 'projects' | 'tasks'>;
 
 /** The most characters of a person's words that the card shows beside a file. */
 const WORDS_MAX = 60;
-
-/** How long people have several agents work on a draft that they have sent. */
+/** How long before a file people send the draft from which several agents make their versions. */
 const DRAFT_MS = 24 * 60 * 60_000;
 /** The most bytes that are read to compare files, because nothing else runs meanwhile. */
 const READ_MAX = 50 * 1024 * 1024;
 
-/** Adds to each file the newest other version of it that all readers of the chat may open. */
+/**
+ * Adds to each file of a call the newest other version of it that all readers of the chat may open. `input` is that of
+ * the call: it tells to whom the files go.
+ */
 export function withNewer(
   engine: NewerFilesEngine,
   { chatId, taskId }: Pick<FilePlace, 'chatId' | 'taskId'>,
@@ -49,9 +54,11 @@ export function withNewer(
   const { store } = engine;
   const projectId = (taskId ? store.task(taskId)?.projectId : store.chatProject(chatId)) ?? null;
   const place = { chatId, taskId, projectId };
+  // A copy in a task's folder may have got a number, because another file had its name there.
   const names = [...new Set(files.flatMap(({ name }) => [name, withoutNumber(name)]))];
   const named = store.filesNamed(names, store.principalOf(chatId), place, SEARCHED_MAX);
-  const search: Search = { engine, place, sent: files, input, hashes: new Map(), bytesRead: 0 };
+  const askedFiles = lazily(() => store.askedFiles(approvalFilesKey('')));
+  const search: Search = { engine, place, sent: files, input, askedFiles, hashes: new Map(), bytesRead: 0 };
   return files.map((file) => {
     const original = named.find(
       (one) => one.name === withoutNumber(file.name) && hasSameContent(search, one, file),
@@ -66,11 +73,7 @@ export function withNewer(
   });
 }
 
-/** The name that a file had before it was copied into a task where "Angebot.xlsx" existed: "Angebot-2.xlsx". */
-function withoutNumber(name: string): string {
-  return name.replace(/-\d+(?=(\.[^.]*)?$)/, '');
-}
-
+/** Where agents find the newer file. */
 function pathOf({ store, projects }: NewerFilesEngine, newer: NewerFile): string | undefined {
   const { attachmentId, projectId, path = '' } = newer;
   const project = projectId ? store.project(projectId) : null;
@@ -86,6 +89,8 @@ interface Search {
   sent: readonly PlannedFile[];
   /** The input of the call. */
   input: unknown;
+  /** The files on all approval cards so far. */
+  askedFiles: () => readonly AskedFile[];
   /** The hashes of the attachments that were read, by id. */
   hashes: Map<string, string>;
   bytesRead: number;
@@ -95,17 +100,22 @@ type Content = Pick<PlannedFile, 'size' | 'sha256'> | NamedFile;
 
 /** The version that goes out. */
 interface Older {
-  file: PlannedFile;
-  /** Since when it exists. */
-  time: Timestamp;
-  /** All sent files with its content, and the one from which the others were copied. */
+  /** Since when somebody can have asked for a correction: of this version, or of the draft that people have sent. */
+  correctedSince: Timestamp;
+  /** Whether it is a copy that somebody has got for a task or with a request. */
+  isCopy: boolean;
+  /** All sent files with its content, newest first. */
   copies: readonly NamedFile[];
+  /** The file from which the others were copied. */
   source: NamedFile | undefined;
+  /** What it was made for. Undefined if it was never sent. */
+  order: Order | undefined;
 }
 
 /** The newest other version of the file. `named` are all known files of its name, newest first. */
 function newerThan(search: Search, file: PlannedFile, named: readonly NamedFile[]): NewerFile | null {
   const { engine, sent } = search;
+  const { store } = engine;
   const copiesOf = (content: Content) => named.filter((one) => hasSameContent(search, one, content));
   const copies = copiesOf(file);
   const source = sourceOf(engine, copies);
@@ -113,28 +123,34 @@ function newerThan(search: Search, file: PlannedFile, named: readonly NamedFile[
   const times = [file.modified, ...copies.map(({ created }) => created)].filter((time) => time !== undefined);
   const time = source?.author === 'human' ? source.created : times.sort()[0];
   if (!time) return null;
-  const older = { file, time, copies, source };
   // The result of a task that was given from here is also in the chat of the colleague who made it.
   const known = [...copies, ...named.filter(({ isHere }) => isHere).flatMap(copiesOf)];
-  const isKnownThere = ({ isHere, chatId }: NamedFile) =>
-    isHere || known.some((one) => one.chatId === chatId);
+  const knownIn = new Set(known.map(({ chatId }) => chatId));
+  // A file that people sent long ago was for something else.
+  const firstDraft = new Date(Date.parse(time) - DRAFT_MS).toISOString();
+  const drafts = known.filter(({ author, created }) => author === 'human' && created > firstDraft);
+  const older: Older = {
+    correctedSince: [time, ...drafts.map(({ created }) => created)].sort()[0] ?? time,
+    isCopy: file.path.split(sep).includes(ATTACHMENTS),
+    copies,
+    source,
+    order: source && orderOf(store, source),
+  };
   const goesOut = (content: Content) => sent.some((one) => hasSameContent(search, one, content));
 
   const newest = named.find((other) => {
     if (other.created <= time || goesOut(other)) return false;
     const others = copiesOf(other);
-    return (
-      other === sourceOf(engine, others) &&
-      others.some(isKnownThere) &&
-      isAskedLater(search, older, other, known) &&
-      !isForOthers(search, older, other, others)
-    );
+    if (other !== sourceOf(engine, others)) return false;
+    if (!others.some(({ isHere, chatId }) => isHere || knownIn.has(chatId))) return false;
+    const order = orderOf(store, other);
+    return isAskedLater(search, older, other, order) && !isForOthers(search, older, other, others, order);
   });
-  const inProject = newerInProject(search, file.name, newest?.created ?? time);
+  const inProject = projectVersion(search, file.name, newest?.created ?? time);
   // What was also shown in a chat has been judged above.
   const isJudged = inProject && (goesOut(inProject) || copiesOf(inProject).length > 0);
   if (inProject && !isJudged && !wentToOthers(search, inProject)) return inProject.newer;
-  return newest ? describe(engine.store, newest) : null;
+  return newest ? describe(store, newest) : null;
 }
 
 /**
@@ -162,37 +178,28 @@ function describe(store: Store, file: NamedFile): NewerFile {
 
 /** Whether the other file can have been meant as a correction, because this one or its draft was there already. */
 function isAskedLater(
-  { engine, place }: Search,
-  { time, source }: Older,
+  { place }: Search,
+  { correctedSince, order: own }: Older,
   other: NamedFile,
-  known: readonly NamedFile[],
+  { id, created }: Order,
 ): boolean {
-  const { id, created: asked } = orderOf(engine.store, other);
-  const ownId = source && orderOf(engine.store, source).id;
-  if (other.author === 'human' || id === ownId || id === place.taskId) return true;
-  // A file that people sent long ago was for something else.
-  const lately = new Date(Date.parse(time) - DRAFT_MS).toISOString();
-  const drafts = known.filter(({ author, created }) => author === 'human' && created > lately);
-  return !asked || asked >= time || drafts.some(({ created }) => created <= asked);
+  const isCorrection = other.author === 'human' || id === own?.id || id === place.taskId;
+  return isCorrection || !created || created >= correctedSince;
 }
 
 /** Whether something tells that the other file, with all its copies, is for somebody else. */
 function isForOthers(
   search: Search,
-  { file, copies, source }: Older,
+  { isCopy, copies, source, order: own }: Older,
   other: NamedFile,
   others: readonly NamedFile[],
+  order: Order,
 ): boolean {
-  const { store } = search.engine;
-  const order = orderOf(store, other);
-  const own = source && orderOf(store, source);
   // Phones give all photos one name.
   if (source && (source.messageId === other.messageId || (isPhoto(source) && isPhoto(other)))) return true;
-  if (own?.id === order.id) {
-    // The agent would have replaced this file. Only a copy that somebody has got without the other one stays as it was.
-    const isCopy = file.path.split(sep).includes(ATTACHMENTS);
+  // The agent would have replaced this file. Only a copy that somebody has got without the other one stays as it was.
+  if (own?.id === order.id)
     return !isCopy || others.some(({ messageId }) => copies.some((one) => one.messageId === messageId));
-  }
   if (other.isHere && wentToOthers(search, other)) return true;
   const customer = customerIn(order.text, other.name);
   const about = `${asText(search.input)}\n${own?.text ?? ''}`.toLowerCase();
@@ -201,23 +208,29 @@ function isForOthers(
 
 /** Whether a card has asked to send the file, and only to other people than this call. */
 function wentToOthers(search: Search, file: Content): boolean {
-  const recipients = inputRecipients(search.input);
-  const inputs = search.engine.store.inputsWithFile(approvalFilesKey(''), hashOf(search, file));
-  const others = inputs.flatMap(inputRecipients);
-  return recipients.length > 0 && others.length > 0 && !others.some((other) => recipients.includes(other));
+  const { engine, input, askedFiles } = search;
+  const recipients = inputRecipients(input);
+  if (recipients.length === 0) return false;
+  const cards = askedFiles().filter((asked) => hasSameContent(search, asked, file));
+  const others = cards.flatMap(({ approvalId }) => {
+    const approval = engine.store.approval(approvalId);
+    return inputRecipients(approval?.inputChanged ?? approval?.input);
+  });
+  return others.length > 0 && !others.some((other) => recipients.includes(other));
 }
 
 /** The file of this name among the results of the project, if it was changed after `time`. */
-function newerInProject(
+function projectVersion(
   { engine, place }: Search,
   name: string,
   time: Timestamp,
 ): (Pick<PlannedFile, 'size' | 'sha256'> & { newer: NewerFile }) | null {
   const project = place.projectId ? engine.store.project(place.projectId) : null;
-  const result = project && newerResult(engine, engine.projects.folder(project), name, new Date(time));
+  const folder = project && engine.projects.folder(project);
+  const result = folder && newerResult(engine, folder, name, new Date(time));
   if (!result) return null;
   const content = { size: result.data.length, sha256: sha256Hex(result.data) };
-  const path = `results/${name}`;
+  const path = relative(folder, result.path);
   const created = result.modified.toISOString();
   return { ...content, newer: { created, origin: `im Projekt unter ${path}`, projectId: project.id, path } };
 }

@@ -58,7 +58,7 @@ export function filesIn(store: Store, chatId: string): Attachment[] {
 }
 
 /** What a file was made for. */
-interface Order {
+export interface Order {
   /** Files with the same id were asked for together. Each file that people send has its own. */
   id: string;
   /** When it was asked for. Empty if unknown. */

@@ -101,6 +101,32 @@ it.each<[string, number, string, string[]]>([
   },
 );
 
+it.each<[string, string, string, string | undefined, number]>([
+  ['', 'STILL', 'fulfilled', undefined, 0],
+  ['Halt, noch nicht schicken', 'STILL', 'cancelled', undefined, 1],
+  ['Halt, noch nicht schicken', 'Ich warte.', 'fulfilled', 'Was noch offen ist, steht im Chat.', 0],
+])(
+  "a promise to use a task's result does not count as done after people's words (%j, then %j)",
+  async (words, answer, status, hint, cancelled) => {
+    const runtime = scripted([{ type: 'text', delta: answer }, DONE]);
+    const { engine, agent, chat } = await talkingChat({ runtime });
+    const { store } = engine;
+    const taskId = testTask(store, agent.id, chat.id, { status: 'running' });
+    const wish = { what: 'die Rechnung schicken', after_task: taskId };
+    const { commitment } = createCommitment(engine, agent, chat, wish, 'agent');
+    // Words of the same millisecond could be older than the promise.
+    await setTimeout(5);
+    if (words) store.addMessage({ chatId: chat.id, author: 'human', text: words });
+    store.updateTask(taskId, { status: 'done' });
+    engine.taskEnded(taskId);
+    await whenIdle(engine);
+    expect(runtime.runs[0]?.prompt.includes('Halt, noch nicht')).toBe(words !== '');
+    expect(store.message(commitment?.messageId ?? '')?.card).toMatchObject({ status, ...(hint && { hint }) });
+    const told = store.messages(chat.id).filter(({ text }) => text.includes('abgesagt (von Ada)'));
+    expect(told).toHaveLength(cancelled);
+  },
+);
+
 it('nobody reads of a silent reminder that began on time and took long', async () => {
   const { runtime, run } = heldRuntime();
   const { engine, now, noticed, clock } = await reminding(Object.assign(runtime, { runs: [] }));

@@ -259,11 +259,12 @@ function save(
 }
 
 /**
- * The words of people since a promise for a certain time, in the chats where they asked for it. They may have called it
- * off, and a new session knows only the newest messages of its chat.
+ * The words of people since a promise, in the chats where they asked for it. They may have called it off, and a new
+ * session knows only the newest messages of its chat. None if the promised work lacks the result that it needs.
  */
 export function wordsSince(engine: WordsEngine, commitment: Commitment): Said[] {
-  if (commitment.trigger !== 'time') return [];
+  const { trigger, taskId } = commitment;
+  if (trigger === 'task' && engine.store.task(taskId ?? '')?.status !== 'done') return [];
   const after = [commitment.created, Number.POSITIVE_INFINITY] as const;
   return saidAfter(engine, orderedIn(engine, commitment), after);
 }

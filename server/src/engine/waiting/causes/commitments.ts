@@ -46,7 +46,7 @@ export const commitment: CauseActions = {
         } else if (kind === 'ok' || kind === 'silent') {
           // If the task is stuck, the promise stays open for the result. After a cancelled task there won't be one.
           const isOff = store.task(promise?.taskId ?? '')?.status === 'cancelled';
-          const hint = promise && !isOff ? openWorkHint(store, promise) : undefined;
+          const hint = promise && !isOff ? openWorkHint(engine, promise) : undefined;
           card = reason.isTaskStuck
             ? markTold(store, ref)
             : settleCommitment(store, ref, isOff ? 'cancelled' : 'fulfilled', hint).card;
@@ -86,12 +86,17 @@ export const commitment: CauseActions = {
 
 /**
  * Returns the text for the card of a kept promise while the agent's work in the chat goes on or waits for an approval.
- * Without a text, the card says "Erledigt."
+ * People may also have asked it meanwhile not to use a task's result yet. Without a text, the card says "Erledigt."
  */
-function openWorkHint(store: Store, { agentId, chatId }: Commitment): string | undefined {
+function openWorkHint(engine: Engine, promise: Commitment): string | undefined {
+  const { store } = engine;
+  const { agentId, chatId, trigger } = promise;
   const isHere = (one: { agentId: string | null; chatId: string | null }) =>
     one.agentId === agentId && one.chatId === chatId;
-  const isOpen = store.unfinishedTaskHeads().some(isHere) || store.openCards(null, 'approval').some(isHere);
+  const isOpen =
+    store.unfinishedTaskHeads().some(isHere) ||
+    store.openCards(null, 'approval').some(isHere) ||
+    (trigger === 'task' && wordsSince(engine, promise).length > 0);
   return isOpen ? 'Was noch offen ist, steht im Chat.' : undefined;
 }
 

@@ -207,13 +207,14 @@ test("a mail from a project takes the project's file, and not the agent's older 
   const send = async (path: string) => {
     const found = context.urlFile?.(path);
     if (!found || 'error' in found) return expect.fail(found?.error);
+    const planned = [{ ...found.file, field: 'file', value: path }];
     const answer = await ask({
       tool: 'mcp__apps__post__send_mail',
       input: { file: path },
       classification: { effect: 'internal', title: 'Mail', preview: { kind: 'fields', fields: [] } },
       rule: 'allow',
       signal: new AbortController().signal,
-      files: [{ ...found.file, field: 'file', value: path }],
+      files: context.withNewer?.(planned, {}) ?? planned,
     });
     return answer.allowed ? Buffer.from(found.data).toString() : answer.message;
   };

@@ -24,15 +24,12 @@ import {
   writeInside,
 } from '#base/safe-fs/index.ts';
 import { sha256Hex } from '#base/sha256.ts';
+import type { ApprovalRow } from '#db/store/approvals.ts';
 import type { Engine } from '#engine/index.ts';
 import { inertLine } from '#prompts/result-block.ts';
 import { rootAbove, SKILLS_PLUGIN_DIR } from '#runtime/adapter.ts';
 import { classify } from '#services/approval/policy/classify.ts';
-import {
-  type MailAttachment,
-  NEWER_IN_PROJECT,
-  type UrlFile,
-} from '#services/approval/policy/planned-files.ts';
+import type { MailAttachment, PlannedFile, UrlFile } from '#services/approval/policy/planned-files.ts';
 import type { ClassificationContext } from '#services/approval/policy/record.ts';
 import { MAIL_ATTACHMENTS_MAX } from '#services/apps/builtin/index.ts';
 import { computerKey, roundComputerKey } from '#services/computers/keys.ts';
@@ -272,19 +269,26 @@ export function urlFile(
   }
 }
 
+/**
+ * The refusal of a call that would send an agent's own copy of a file that has a newer version in the project, or null.
+ * The agent then takes that one, and nobody has to decide on a card. `approved` are the unused approvals for the tool: a
+ * person who has approved the older file wants this one.
+ */
 export function newerInProject(
-  engine: Pick<Engine, 'tasks'>,
+  { tasks }: Pick<Engine, 'tasks'>,
   workDir: string,
-  files: readonly UrlFile[],
+  files: readonly PlannedFile[],
+  approved: readonly ApprovalRow[],
 ): string | null {
-  const newer = files.flatMap(({ path, name, modified, sha256 }) => {
+  const wanted = approved.flatMap(({ id }) => tasks.approvalFiles(id) ?? []);
+  const places = files.flatMap(({ path, sha256, newer, newerPath }) => {
     // Only files that an agent has made are copied to the project. One that a person has sent is not.
     const isCopy = path.split(sep).includes(OUTPUTS_DIR) && !isVisibleBelow(workDir, path);
-    const result = isCopy && modified && newerResult(engine, workDir, name, new Date(modified));
-    return result && sha256Hex(result.data) !== sha256 ? result.path : [];
+    const isOld = isCopy && newer?.projectId && !wanted.some((file) => file.sha256 === sha256);
+    return isOld && newerPath ? newerPath : [];
   });
-  return newer.length > 0
-    ? `${NEWER_IN_PROJECT} (${newer.join(', ')}). Lies sie und nimm sie mit diesem Pfad. Ist sie für jemand anderen, speichere deine unter einem eigenen Namen und nimm die.`
+  return places.length > 0
+    ? `Nichts gesendet: Im Projekt liegt inzwischen eine neuere Datei dieses Namens (${places.join(', ')}). Lies sie und nimm sie mit diesem Pfad. Ist sie für jemand anderen, speichere deine unter einem eigenen Namen und nimm die.`
     : null;
 }
 

@@ -488,19 +488,12 @@ export class Tasks {
     return files.urlFile(this.#engine, run, value);
   }
 
-  /**
-   * Why an app must not get these files, or null. Agents keep a copy of what they make for a project, and others correct
-   * the one in the project. `approved` are the unused approvals for the tool: a person who has approved the older file
-   * wants this one.
-   */
   newerInProject(
     workDir: string,
-    sent: readonly UrlFile[] = [],
+    sent: readonly PlannedFile[] = [],
     approved: readonly ApprovalRow[] = [],
   ): string | null {
-    const wanted = approved.flatMap(({ id }) => this.approvalFiles(id) ?? []);
-    const others = sent.filter((file) => !wanted.some(({ sha256 }) => sha256 === file.sha256));
-    return files.newerInProject(this.#engine, workDir, others);
+    return files.newerInProject(this.#engine, workDir, sent, approved);
   }
 
   /** Whether the skill file in the run folder still has the safe form in which the daemon wrote it. */

@@ -46,16 +46,12 @@ export function newerText({ by, created, origin }: NewerFile): string {
   return `Es gibt eine neuere Datei dieses Namens: ${about}`;
 }
 
-/** How a refusal begins that names the newer file itself. */
-export const NEWER_IN_PROJECT =
-  'Nichts gesendet: Im Projekt liegt inzwischen eine neuere Datei dieses Namens';
-
 /** Adds to a refusal where the agent finds the newer files that the card names. People often refuse because of them. */
 export function withNewerPlaces(refusal: string, files?: readonly PlannedFile[] | null): string {
   const places = (files ?? []).flatMap(({ newerPath }) =>
     newerPath && !refusal.includes(newerPath) ? newerPath : [],
   );
-  if (places.length === 0 || refusal.startsWith(NEWER_IN_PROJECT)) return refusal;
+  if (places.length === 0) return refusal;
   return `${refusal} (Neuere Datei dieses Namens: ${places.join(', ')}. Nimm sie nur, wenn der Nutzer sie will.)`.trim();
 }
 

@@ -287,8 +287,8 @@ test('a card names no file that its readers cannot open, and none of an agent th
   expect(newer()).toBeUndefined();
 });
 
-test('a newer file in the project is named with its place there', () => {
-  const { engine, store, ben, planned, newer } = scene();
+test('a newer file in the project is named with its place there', async () => {
+  const { engine, store, ben, file, planned, newer } = scene();
   const project = testProject(store, 'prj_1');
   statement(store.db, 'UPDATE chats SET project_id = ? WHERE id = ?').run(project, ben.chat.id);
   const path = join(engine.projects.root, 'prj_1/results', NAME);
@@ -308,6 +308,8 @@ test('a newer file in the project is named with its place there', () => {
     projectId: 'prj_1',
     path: `results/${NAME}`,
   });
+  await file('human', ben, '10:06', 'neu');
+  expect(newer(), 'it was also sent').toMatchObject({ userId: OWNER_ID, path: `results/${NAME}` });
   sendsToKoeln(store, ben.agent.id, planned('neu'));
   expect(newer()).toBeUndefined();
 });

@@ -146,11 +146,18 @@ function newerThan(search: Search, file: PlannedFile, named: readonly NamedFile[
     const order = orderOf(store, other);
     return isAskedLater(search, older, other, order) && !isForOthers(search, older, other, others, order);
   });
-  const inProject = projectVersion(search, file.name, newest?.created ?? time);
-  // What was also shown in a chat has been judged above.
-  const isJudged = inProject && (goesOut(inProject) || copiesOf(inProject).length > 0);
-  if (inProject && !isJudged && !wentToOthers(search, inProject)) return inProject.newer;
-  return newest ? describe(store, newest) : null;
+  const inProject = projectVersion(search, file.name, time);
+  if (inProject && inProject.created > (newest?.created ?? '')) {
+    // A version that was also shown in a chat has been judged above.
+    const isJudged = goesOut(inProject) || copiesOf(inProject).length > 0;
+    const { created, place } = inProject;
+    if (!isJudged && !wentToOthers(search, inProject))
+      return { created, origin: `im Projekt unter ${place.path}`, ...place };
+  }
+  if (!newest) return null;
+  // Colleagues go on with the file in the project, and its agents can always read it there.
+  const isInProject = inProject && hasSameContent(search, newest, inProject);
+  return { ...describe(store, newest), ...(isInProject ? inProject.place : { attachmentId: newest.id }) };
 }
 
 /**
@@ -162,18 +169,13 @@ function sourceOf(engine: NewerFilesEngine, copies: readonly NamedFile[]): Named
   return originals.find(({ author }) => author === 'human') ?? originals.at(-1);
 }
 
+/** Says by whom and for what a file was made, and when. */
 function describe(store: Store, file: NamedFile): NewerFile {
-  const { id, author, agentId, userId, created } = file;
+  const { author, agentId, userId, created } = file;
   const isSent = author === 'human';
   const by = isSent ? userName(store, userId) : agentLabel(store, agentId);
   const origin = originOf(store, file, WORDS_MAX);
-  return {
-    created,
-    ...(by && { by }),
-    ...(isSent && { userId }),
-    ...(origin && { origin }),
-    attachmentId: id,
-  };
+  return { created, ...(by && { by }), ...(isSent && { userId }), ...(origin && { origin }) };
 }
 
 /** Whether the other file can have been meant as a correction, because this one or its draft was there already. */
@@ -219,20 +221,22 @@ function wentToOthers(search: Search, file: Content): boolean {
   return others.length > 0 && !others.some((other) => recipients.includes(other));
 }
 
+interface ProjectVersion extends Pick<PlannedFile, 'size' | 'sha256'> {
+  created: Timestamp;
+  place: { projectId: string; path: string };
+}
+
 /** The file of this name among the results of the project, if it was changed after `time`. */
-function projectVersion(
-  { engine, place }: Search,
-  name: string,
-  time: Timestamp,
-): (Pick<PlannedFile, 'size' | 'sha256'> & { newer: NewerFile }) | null {
+function projectVersion({ engine, place }: Search, name: string, time: Timestamp): ProjectVersion | null {
   const project = place.projectId ? engine.store.project(place.projectId) : null;
   const folder = project && engine.projects.folder(project);
   const result = folder && newerResult(engine, folder, name, new Date(time));
   if (!result) return null;
-  const content = { size: result.data.length, sha256: sha256Hex(result.data) };
-  const path = relative(folder, result.path);
-  const created = result.modified.toISOString();
-  return { ...content, newer: { created, origin: `im Projekt unter ${path}`, projectId: project.id, path } };
+  const { data, modified, path } = result;
+  return {
+    ...{ size: data.length, sha256: sha256Hex(data), created: modified.toISOString() },
+    place: { projectId: project.id, path: relative(folder, path) },
+  };
 }
 
 function isPhoto({ author, kind }: NamedFile): boolean {

@@ -275,7 +275,7 @@ test("another customer's file of the same name is no newer version", async () =>
 });
 
 test('a card names no file that its readers cannot open, and none of an agent that works incognito', async () => {
-  const { store, ben, clara, file, newer } = scene();
+  const { engine, store, ben, clara, file, planned, newer } = scene();
   const mia = store.addUser('Mia');
   const round = testRound(store, OWNER_ID, [mia], [ben.agent.id]);
   const mias = store.newChat(ben.agent.id, null, mia).id;
@@ -283,6 +283,9 @@ test('a card names no file that its readers cannot open, and none of an agent th
   await file('human', clara, '10:05', 'neu');
   expect(newer()).toMatchObject({ created: at('10:05') });
   expect([newer(round), newer(mias)]).toEqual([undefined, undefined]);
+  await file('human', { ...ben, chat: { ...ben.chat, id: round } }, '10:05', 'neu');
+  const [sent] = withNewer(engine, { chatId: round, taskId: null }, [planned()], {});
+  expect([sent?.newer, sent?.newerPath], 'no agent reads the folder').toEqual([expect.anything(), undefined]);
   store.setAgentIncognito(clara.agent.id, true);
   expect(newer()).toBeUndefined();
 });

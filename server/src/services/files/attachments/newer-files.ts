@@ -73,13 +73,13 @@ export function withNewer(
   });
 }
 
-/** Where agents find the newer file. */
-function pathOf({ store, projects }: NewerFilesEngine, newer: NewerFile): string | undefined {
+/** Where agents find the newer file. Undefined for one that people have sent in a round, whose folder no agent reads. */
+function pathOf({ store, projects, config }: NewerFilesEngine, newer: NewerFile): string | undefined {
   const { attachmentId, projectId, path = '' } = newer;
   const project = projectId ? store.project(projectId) : null;
-  return project
-    ? join(projects.folder(project), path)
-    : (store.attachmentPath(attachmentId ?? '') ?? undefined);
+  if (project) return join(projects.folder(project), path);
+  const sent = store.attachmentPath(attachmentId ?? '');
+  return sent && config.workAnchor(sent) ? sent : undefined;
 }
 
 interface Search {

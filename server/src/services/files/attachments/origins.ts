@@ -91,7 +91,8 @@ export function customerIn(order: string, fileName: string): string[] {
   return [];
 }
 
-const FOR_WHOM = /(\p{L}+) für (?:d(?:en|ie|as) )?(\p{Lu}[\p{L}-]*(?: \p{Lu}[\p{L}-]*)*)/gu;
+/** Begins only at the start of a word, which keeps the search linear in pasted texts without spaces. */
+const FOR_WHOM = /(?<!\p{L})(\p{L}+) für (?:d(?:en|ie|as) )?(\p{Lu}[\p{L}-]*(?: \p{Lu}[\p{L}-]*)*)/gu;
 const A_NEW_ONE = /^eine?[ns]?$/;
 const NO_NAME = /^(?:Herrn?|Frau|Familie|Firma|Kunden|Kundin|GmbH|AG|KG)$/;
 

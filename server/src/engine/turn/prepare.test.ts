@@ -161,16 +161,18 @@ it("an agent reads how a colleague's part has changed before the person has the 
   const { runtime, starts } = standInClaude();
   const { engine, chat, agent } = await talkingChat({ runtime });
   const { chat: other, agent: ben } = testAgent(engine.store, { name: 'Ben' });
+  const friday = engine.now().getTime() - 3 * 24 * 60 * 60_000;
   const say = (chatId: string, second: number, values: object) =>
     putMessage(engine.store, chatId, {
-      created: new Date(Date.now() - 9000 + second * 1000).toISOString(),
+      created: new Date(friday + second * 1000).toISOString(),
       ...values,
     });
   const taskId = testTask(engine.store, ben.id, other.id, { status: 'done', delegatedBy: agent.id });
   say(chat.id, 1, { text: 'Mach ein Angebot, Ben rechnet das Material' });
   say(chat.id, 2, { author: 'agent', agentId: agent.id, taskId, card: { type: 'task', taskId } });
-  say(other.id, 3, { text: 'Doch Gold' });
-  say(other.id, 4, { text: '2 m²', taskId });
+  for (const second of [3, 4, 5]) say(chat.id, second, { text: 'Ist es fertig?' });
+  say(other.id, 6, { text: 'Doch Gold' });
+  say(other.id, 7, { text: '2 m²', taskId });
   engine.sendMessage(chat.id, 'Schick es raus');
   await whenIdle(engine);
   expect(starts().at(-1)).toMatch(/noch geschrieben\. .*: Doch Gold.*: 2 m².*Schick es raus/s);

@@ -27,6 +27,8 @@ import type { Answer, Turn } from './turn.ts';
 const ANSWERED_KEY = 'answered:';
 /** A prompt has all messages that people write before their agent begins: the first of many may call something off. */
 const MESSAGES_MAX = 200;
+/** After a longer pause in a chat, its agent doesn't read what people have written to colleagues meanwhile. */
+const PAUSE_MS = 7 * 24 * 60 * 60_000;
 
 const ALSO_APPROVED = 'Hat er darin eine Aktion abgesagt oder geändert, gilt das auch für eine freigegebene.';
 
@@ -141,13 +143,13 @@ function answeredSince(
 
 /**
  * What people have written since their previous message here to the colleagues who passed the request on or did a part of
- * it. They answer this agent's question here, but correct the request there. Only messages of one day get it.
+ * it. They answer this agent's question here, but correct the request there, also before a weekend.
  */
 function saidToColleagues(engine: Engine, { chat, fromMessage }: Turn): string {
   const { store } = engine;
   const [previous] = fromMessage ? store.humanMessages(chat.id, 2, fromMessage) : [];
   const place = previous && previous.id !== fromMessage ? store.placeOf(previous.id) : null;
-  if (!place || Date.parse(place[0]) < engine.now().getTime() - 24 * 60 * 60_000) return '';
+  if (!place || Date.parse(place[0]) < engine.now().getTime() - PAUSE_MS) return '';
   const chats = correctedIn({ store }, chat.id, previous?.id ?? null);
   const words = saidAfter(engine, chats, place, { ownChat: chat.id });
   return words.length > 0 ? lines(SAID_TO_COLLEAGUES, ...historyLines(words)) : '';

@@ -8,8 +8,8 @@ type StoreEngine = Pick<Engine, 'store'>;
 /** The prefix of the setting that stores the chats from which a request came. The id of the request's copy follows. */
 const COPY_KEY = 'msg:handoff-copy:';
 
-/** How many of the person's last messages can be one request: the words themselves, and answers to questions about it. */
-const REQUEST_MESSAGES = 3;
+/** How many of the person's last messages can be about one request, with all questions and changes until it goes out. */
+const REQUEST_MESSAGES = 20;
 
 /** Marks a message as the copy of a request that the person has made in another chat. */
 export function markCopy({ store }: StoreEngine, copyId: string, chats: readonly string[]): void {

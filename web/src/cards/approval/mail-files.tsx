@@ -59,7 +59,8 @@ function Newer({ name, newer }: { name: string; newer: NewerFile }) {
   const isMine = useMyUserId() === newer.userId;
   const { by, created, origin } = newer;
   const who = isMine ? 'von dir' : by && `von ${by}`;
-  const [url, downloadUrl] = [false, true].map((download) => newerUrl(newer, download));
+  const url = newerUrl(newer, false);
+  const downloadUrl = newerUrl(newer, true);
   return (
     <p className="text-pretty text-waiting">
       Es gibt eine{' '}

@@ -82,7 +82,7 @@ export function orderOf(store: Store, file: Attachment): Order {
  * say so in this way.
  */
 export function customerIn(order: string, fileName: string): string[] {
-  for (const [, what = '', name = ''] of order.matchAll(FOR_WHOM)) {
+  for (const [, what = '', name = ''] of order.replace(ACADEMIC_TITLE, '').matchAll(FOR_WHOM)) {
     const isFile = A_NEW_ONE.test(what) || fileName.toLowerCase().includes(what.toLowerCase());
     const words = name.split(' ').filter((word) => !NO_NAME.test(word));
     // People also say "für Otts".
@@ -91,10 +91,13 @@ export function customerIn(order: string, fileName: string): string[] {
   return [];
 }
 
+const ACADEMIC_TITLE = /\b(?:Dr|Prof)\. /g;
 /** Begins only at the start of a word, which keeps the search linear in pasted texts without spaces. */
 const FOR_WHOM = /(?<!\p{L})(\p{L}+) für (?:d(?:en|ie|as) )?(\p{Lu}[\p{L}-]*(?: \p{Lu}[\p{L}-]*)*)/gu;
 const A_NEW_ONE = /^eine?[ns]?$/;
-const NO_NAME = /^(?:Herrn?|Frau|Familie|Firma|Kunden|Kundin|GmbH|AG|KG)$/;
+/** Words beside a name, and days: "das Angebot für Montag" is for the same customer. */
+const NO_NAME =
+  /^(?:Herrn?|Frau|Familie|Firma|Kunden|Kundin|GmbH|AG|KG|(?:Mon|Diens|Donners|Frei|Sams|Sonn)tag|Mittwoch)$/;
 
 /** The task in which an agent has made the file. */
 export function madeIn(store: Store, { messageId }: Attachment): Task | null {

@@ -1,8 +1,8 @@
 /**
- * The words with which people may call a task off without writing to the task itself: in the chat where they ordered
- * it, in a call there, and in the chats from which the request was handed over. The task's agent has to read these
- * words before it acts outside of Norvd (`approval/unread-words.ts`). Words for the task itself come through
- * `supplements/`.
+ * The words with which people may call a task off or correct it without writing to the task itself: in the chat where
+ * they ordered it, in a call there, in the chats from which the request was handed over, and in those of colleagues who
+ * did a part of it. The task's agent has to read these words before it acts outside of Norvd
+ * (`approval/unread-words.ts`). Words for the task itself come through `supplements/`.
  */
 
 import { fields, parseJson, parseTexts, textOf } from '@norv/shared/json';
@@ -25,13 +25,13 @@ import type { RunContext, TasksEngine } from './state.ts';
 import { mustTask } from './status.ts';
 import { SPOKEN_HINT } from './supplements/list.ts';
 
-/** The prefix of the key for the other chats in which people have ordered the task. Its id or a promise's follows. */
+/** The prefix of the key for the other chats with such words. The id of the task, or of a promise, follows. */
 const CHATS_KEY = 'task:ordered-in:';
-/** The prefix of the key for how far the agent has read the chats where its task was ordered. The task's id follows. */
+/** The prefix of the key for how far the agent has read these chats. The task's id follows. */
 const READ_KEY = 'task:words-read:';
 
 /**
- * Stores the other chats in which people have ordered the task, or asked for a promise. Call in the transaction that
+ * Stores the other chats in which people may call the task or a promise off, or correct it. Call in the transaction that
  * creates it.
  */
 export function writeOrderedIn(
@@ -78,7 +78,7 @@ export function takeUnreadWords(
   const hint = words.some(({ id }) => id === null) ? SPOKEN_HINT : '';
   const sent = words.flatMap(({ attachments = [] }) => attachments).filter(({ kind }) => kind !== 'voice');
   const note = lines(
-    `In dem Gespräch, aus dem dieser Auftrag kommt, hat der Nutzer inzwischen geschrieben oder gesagt${hint}:`,
+    `In den Gesprächen zu diesem Auftrag hat der Nutzer inzwischen geschrieben oder gesagt${hint}:`,
     ...wordLines(engine.store, reader, markOlder(engine, taskId, words)),
     !external && addSentFiles(engine, { id: taskId, agentId }, sent),
     'Diese Aktion lief deshalb noch nicht. Will er sie nicht mehr, lass sie und sag das im Ergebnis. Will er sie anders, etwa mit einer neueren Datei, ändere sie. Sonst ruf sie gleich noch einmal auf. Alles andere, was er da will, ist schon in Arbeit und nicht deine Aufgabe.',

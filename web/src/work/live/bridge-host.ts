@@ -34,7 +34,7 @@ import { NO_ANSWER } from '../../client/http.ts';
 import { keptList, randomId } from '../../client/wishes/kept.ts';
 import { isMissingAnswer } from '../../client/wishes/repeat.ts';
 import { type Confirmation, PAGE_REQUESTS, type RequestScope, type ShownPage } from './page-requests.ts';
-import { PageSaves } from './page-saves.ts';
+import { PageSaves, type SaveCalls } from './page-saves.ts';
 
 const BRIDGE_PENDING_MAX = 3;
 const WAITS_FOR_PERSON = 'Bestätigung im Viewer ausstehend';
@@ -592,8 +592,8 @@ export class BridgeHost {
       presentName: (used) => this.#presentName(used),
       sealed: hasAppSource(artifact.schema),
       gesture,
-      save: (name, value, rev) =>
-        this.#saves.save(name, value, rev, {
+      save: (name, value, rev) => {
+        const calls: SaveCalls = {
           write: (next, onRev, signal) => {
             // A newer version does not refuse what was typed here: the revision protects the data of others.
             const write = { value: next, origin: 'page', rev: onRev, gesture } as const;
@@ -601,7 +601,9 @@ export class BridgeHost {
           },
           load: (signal) => api.dataset(artifact.id, name, signal),
           show: (dataset) => this.#page?.artifact.id === artifact.id && this.#showNewest(dataset),
-        }),
+        };
+        return this.#saves.save(name, value, rev, calls, this.#inputs > this.#savedInputs);
+      },
       ask: (item) => {
         const { confirmations } = this.#state;
         if (confirmations.length >= BRIDGE_PENDING_MAX) {

@@ -51,7 +51,8 @@ function daemonWith(value: unknown) {
       };
       return {
         page,
-        set: (next: unknown) => saves.save('cards', structuredClone(next), page.rev, calls),
+        set: (next: unknown, isTyped = false) =>
+          saves.save('cards', structuredClone(next), page.rev, calls, isTyped),
       };
     },
   };
@@ -279,4 +280,26 @@ test('a save on a dead line ends in time, so that the next one is not held up', 
   await expect(waiting).rejects.toThrow(NO_ANSWER);
   expect(late).not.toHaveBeenCalled();
   expect(await saves.save('cards', ['b'], 0, { ...calls, write: late })).toBe(stored);
+});
+
+test('a form whose entry was removed meanwhile is not saved', async () => {
+  type Party = { id: string; deposit: number };
+  const [ada, ben] = [
+    { id: 'ada', deposit: 40 },
+    { id: 'ben', deposit: 50 },
+  ];
+  const daemon = daemonWith([ada, ben]);
+  const { page, set } = daemon.open();
+  const typeFor = (id: string, deposit: number) =>
+    set(
+      (page.value as Party[]).map((party) => (party.id === id ? { ...party, deposit } : party)),
+      true,
+    );
+  await typeFor('ben', 50);
+  daemon.store([ben]);
+  await vi.waitFor(() => expect(page.value).toEqual([ben]));
+  await expect(typeFor('ada', 45)).rejects.toThrow('Nichts gespeichert: Aus „cards“ hat jemand');
+  // An entry that the person takes back at once is a change, although the page ends with the value that it was given.
+  await Promise.all([typeFor('ben', 55), typeFor('ben', 50)]);
+  expect(daemon.value()).toEqual([ben]);
 });

@@ -66,11 +66,24 @@ export class PageSaves {
     }
   }
 
-  /** Saves a value after all earlier ones of the same dataset. */
-  save(name: string, value: unknown, pageRev: number, calls: SaveCalls): Promise<LiveDataset> {
+  /**
+   * Saves a value after all earlier ones of the same dataset. `isTyped` says whether the person has entered something
+   * that is not saved yet.
+   */
+  save(
+    name: string,
+    value: unknown,
+    pageRev: number,
+    calls: SaveCalls,
+    isTyped = false,
+  ): Promise<LiveDataset> {
     const signal = AbortSignal.timeout(this.#saveMs);
     const saveNow = () => {
       if (signal.aborted) throw new Error(NO_ANSWER);
+      if (isTyped && this.#hasLostItsEntry(name, value, pageRev)) {
+        const text = `Nichts gespeichert: Aus „${name}“ hat jemand inzwischen etwas gelöscht oder verschoben.`;
+        throw new RequestError(text, 409);
+      }
       return this.#save(name, value, pageRev, calls, signal);
     };
     const saved = (this.#queues.get(name) ?? Promise.resolve()).then(saveNow);
@@ -79,6 +92,22 @@ export class PageSaves {
       saved.catch(() => {}),
     );
     return saved;
+  }
+
+  /**
+   * Whether the value changes nothing, and others have removed an entry since the page's last save. A form that was open
+   * for that entry finds it no longer in the page's newest list, and would call its text saved.
+   */
+  #hasLostItsEntry(name: string, value: unknown, pageRev: number): boolean {
+    const given = this.#given.get(name) ?? new Map<number, unknown>();
+    const since = this.#saved.get(name)?.rev ?? 0;
+    // A page that hasn't heard of its own last save may be taking that back.
+    if (pageRev < since || !Array.isArray(value) || textOf(value) !== textOf(given.get(pageRev)))
+      return false;
+    const present = new Set(value.map(idOf));
+    return [...given].some(
+      ([rev, list]) => rev >= since && Array.isArray(list) && list.some((entry) => !present.has(idOf(entry))),
+    );
   }
 
   async #save(

@@ -19,6 +19,8 @@ export interface Said extends Pick<RecentMessage, 'text' | 'attachments' | 'crea
   id: string | null;
   /** The person who has written the message. */
   userId?: string | null;
+  /** The name of the agent to whom it was said, if that is not the one who reads it. */
+  saidTo?: string;
 }
 
 /** The words of people in messages and calls, and the order of messages. */
@@ -30,6 +32,24 @@ export const words = {
       'SELECT created, rowid FROM messages WHERE id = ? AND chat_id = coalesce(?, chat_id)',
     ).get(messageId, chat);
     return row ? [row.created, row.rowid] : null;
+  },
+
+  /** The ids and times of the messages that `humanMessages` would return, in the same order. Each turn asks for them. */
+  humanMessageTimes(
+    this: Store,
+    chat: string,
+    limit: number,
+    untilId: string | null,
+  ): { id: string; created: Timestamp }[] {
+    const until = (untilId && this.placeOf(untilId, chat)) || null;
+    return statement<{ id: string; created: Timestamp }>(
+      this.db,
+      `SELECT id, created FROM messages
+       WHERE chat_id = ? AND author = 'human' ${until ? 'AND (created, rowid) <= (?, ?)' : ''}
+       ORDER BY created DESC, rowid DESC LIMIT ?`,
+    )
+      .all(chat, ...(until ?? []), limit)
+      .reverse();
   },
 
   /**

@@ -31,7 +31,7 @@ export function chatsBefore({ store }: StoreEngine, messageId: string | null | u
  * those from which the request was passed on, and those of colleagues who were asked for a part of it.
  */
 export function correctedIn({ store }: StoreEngine, chatId: string, messageId: string | null): string[] {
-  const asked = store.humanMessages(chatId, REQUEST_MESSAGES, messageId);
+  const asked = store.humanMessageTimes(chatId, REQUEST_MESSAGES, messageId);
   const parts = asked[0] ? store.partChats(chatId, asked[0].created) : [];
   const chats = new Set([...asked.flatMap(({ id }) => chatsBefore({ store }, id)), ...parts]);
   chats.delete(chatId);

@@ -153,7 +153,7 @@ it('an agent reads how a request has changed where the person made it, once they
   putMessage(engine.store, chat.id, { text: 'Lieber Dienstag' });
   engine.sendMessage(other.id, 'kurz@kunde.example');
   await whenIdle(engine);
-  expect(starts().at(-1)).toMatch(/noch geschrieben\. .*: Lieber Dienstag.*kurz@kunde/s);
+  expect(starts().at(-1)).toMatch(/noch geschrieben\. .*: \(an \w+\) Lieber Dienstag.*kurz@kunde/s);
   expect(starts().at(-1)?.split('Lieber Dienstag')).toHaveLength(2);
 });
 
@@ -175,7 +175,9 @@ it("an agent reads how a colleague's part has changed before the person has the 
   say(other.id, 7, { text: '2 m²', taskId });
   engine.sendMessage(chat.id, 'Schick es raus');
   await whenIdle(engine);
-  expect(starts().at(-1)).toMatch(/noch geschrieben\. .*: Doch Gold.*: 2 m².*Schick es raus/s);
+  expect(starts().at(-1)).toMatch(
+    /noch geschrieben\. .*: \(an Ben\) Doch Gold.*: \(an Ben\) 2 m².*Schick es raus/s,
+  );
 });
 
 it('an agent opens a picture itself that its running process cannot take', async () => {

@@ -1,10 +1,10 @@
 import { messageTimeText } from '#base/time/berlin-time.ts';
-import type { RecentMessage } from '#db/store/messages.ts';
-import { indented } from '#prompts/result-block.ts';
+import type { Said as SaidWords } from '#db/store/words.ts';
+import { indented, inertLine } from '#prompts/result-block.ts';
 import { lines } from '#prompts/text.ts';
 import { Attachments } from '#services/files/attachments/index.ts';
 
-type Said = Pick<RecentMessage, 'text' | 'attachments' | 'created'>;
+type Said = Pick<SaidWords, 'text' | 'attachments' | 'created' | 'saidTo'>;
 
 const MESSAGE_MAX = 4000;
 const ALL_MAX = 40_000;
@@ -29,9 +29,12 @@ export function historyLines(words: readonly Said[]): string[] {
 
 /**
  * The texts of messages for a prompt. None is left out, because a single one may take an action back. If there are many,
- * the long ones are shortened.
+ * the long ones are shortened. "Passt so" to a colleague is no answer to this agent, so such words name the colleague.
  */
-export function quotedWords(words: readonly Pick<Said, 'text' | 'attachments'>[]): string[] {
+export function quotedWords(words: readonly Omit<Said, 'created'>[]): string[] {
   const max = Math.min(MESSAGE_MAX, Math.ceil(ALL_MAX / words.length));
-  return words.map((said) => indented(Attachments.shortText(said), max));
+  return words.map((said) => {
+    const text = indented(Attachments.shortText(said), max);
+    return said.saidTo ? `(an ${inertLine(said.saidTo)}) ${text}` : text;
+  });
 }

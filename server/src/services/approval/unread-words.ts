@@ -16,6 +16,7 @@ import { isCeo } from '@norv/shared/team/people';
 import type { ApprovalRow } from '#db/store/approvals.ts';
 import { now } from '#db/store/core.ts';
 import type { Store } from '#db/store/index.ts';
+import { agentLabel } from '#db/store/user-names.ts';
 import type { Place, Said } from '#db/store/words.ts';
 import type { Engine } from '#engine/index.ts';
 import { inertLine } from '#prompts/result-block.ts';
@@ -107,9 +108,12 @@ export function saidAfter(
   const stored = chats.flatMap((chatId) => {
     const withoutSay = new Set(store.peopleWithoutSay(chatId));
     const said = store.saidAfter(chatId, after, WORDS_MAX, { taskId, delegator });
-    return said.map((one) =>
-      one.userId && withoutSay.has(one.userId) ? ofFormerPerson(one, userLabel(store, one.userId)) : one,
-    );
+    const colleague = store.chat(chatId)?.agentId;
+    const saidTo = colleague && colleague !== agentId ? { saidTo: agentLabel(store, colleague) } : {};
+    return said.map((one) => ({
+      ...(one.userId && withoutSay.has(one.userId) ? ofFormerPerson(one, userLabel(store, one.userId)) : one),
+      ...saidTo,
+    }));
   });
   const inCalls = [...runningCalls]
     .filter(({ chat }) => chats.includes(chat.id))

@@ -448,7 +448,9 @@ it('the wake-up for a promise quotes what the person has written since, also in 
   expect(wakeText()).not.toContain('Seit deiner Zusage');
   putMessage(store, conversation.id, { text: 'Maier hat gezahlt', created: '2999-01-01T08:00:00.000Z' });
   putMessage(store, ada.chat.id, { text: 'Lass es', created: '2999-01-01T09:00:00.000Z' });
-  expect(wakeText()).toMatch(/Seit deiner Zusage.*\n- .*: \(an Chef\) Maier hat gezahlt\n- .*: Lass es\nHat er/);
+  expect(wakeText()).toMatch(
+    /Seit deiner Zusage.*\n- .*: \(an Chef\) Maier hat gezahlt\n- .*: Lass es\nHat er/,
+  );
 });
 
 describe("what follows from a colleague's result", () => {

@@ -88,6 +88,16 @@ test('who presses a button of an open page reads that its agent was deleted', as
   await view.getByText('Zähler wurde gelöscht — hol für „Brett“').waitFor({ timeout: 20_000 });
 });
 
+test('an agent’s reply above a page that stays open tells when it was written', async () => {
+  const { daemon, path } = await start();
+  const view = await openBoard(daemon.url);
+  await ok(daemon, 'POST', `${path}/instruct`, { text: 'Was ist heute frei?' });
+  const reply = view.getByRole('listitem').filter({ has: view.getByRole('button', { name: 'Ausblenden' }) });
+  await expect
+    .poll(() => reply.innerText(), { timeout: 30_000 })
+    .toMatch(/^\d\d\.\d\d\.(\d+)?, \d\d:\d\d: \S/);
+});
+
 test('two windows share a board, its agent changes it, and what is typed in the page outlives all around it', async () => {
   const { daemon, chat, id } = await start();
   const [first, second] = [await openBoard(daemon.url), await openBoard(daemon.url)];

@@ -1,9 +1,11 @@
+import type { Timestamp } from '@norv/shared/records/timestamp';
 import { useEffect, useState } from 'react';
 import { onServerEvent } from '../../client/events/dispatch.ts';
 
 export interface AgentReply {
   agentId: string;
   text: string;
+  at: Timestamp;
 }
 
 const KEPT_REPLIES = 3;
@@ -17,7 +19,7 @@ export function useAgentReplies(artifactId: string) {
         if (event.type !== 'artifact.activity') return;
         const { activity } = event;
         if (activity.artifactId !== artifactId || activity.state !== 'idle' || !activity.reply) return;
-        const reply = { agentId: activity.agentId, text: activity.reply };
+        const reply = { agentId: activity.agentId, text: activity.reply, at: activity.at };
         setReplies((old) => [...without(old, reply.agentId), reply].slice(-KEPT_REPLIES));
       }),
     [artifactId],

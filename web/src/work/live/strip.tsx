@@ -3,6 +3,7 @@ import type { LiveDataset } from '@norv/shared/records/live';
 import { cut, joinNames, theAgent } from '@norv/shared/text';
 import { type ReactNode, useState } from 'react';
 import { api } from '../../client/api/index.ts';
+import { formatShortDateTime } from '../../client/format.ts';
 import { selectAgent } from '../../client/selectors.ts';
 import { useAppStore } from '../../client/store.ts';
 import { useIsSending } from '../../client/wishes/index.ts';
@@ -200,7 +201,7 @@ interface ReplyProps {
   onDismiss: () => void;
 }
 
-function Reply({ reply: { agentId, text }, isNamed, onDismiss }: ReplyProps) {
+function Reply({ reply: { agentId, text, at }, isNamed, onDismiss }: ReplyProps) {
   const agent = useAppStore((state) => selectAgent(state, agentId));
   return (
     <Entry
@@ -211,8 +212,9 @@ function Reply({ reply: { agentId, text }, isNamed, onDismiss }: ReplyProps) {
         </IconButton>
       }
     >
-      {isNamed && agent && <span className="font-medium">{agent.name}: </span>}
-      {text}
+      {isNamed && agent && <span className="font-medium">{agent.name}, </span>}
+      {/* A page stays open for days, and a reply may say "heute". */}
+      <span className="text-text-3">{formatShortDateTime(at)}:</span> {text}
     </Entry>
   );
 }

@@ -1,6 +1,7 @@
 import { OWNER_ID } from '@norv/shared/team/people';
 import { expect, test } from 'vitest';
 import { workingChat } from '#services/chat-tools/testing.ts';
+import type { PlannedFile } from './policy/planned-files.ts';
 
 test('only an announcement in the same words takes over an open card', async () => {
   const { check, cards, card, nextTurn } = workingChat({}, { daemonOptions: { waitMs: 1 } });
@@ -36,4 +37,37 @@ test('a payment asks anew if the machine has slept for a weekend in the turn tha
   // Otherwise people would read an hour later that the payment was not made, although they had approved the new card.
   expect(engine.store.message(id)?.card).toMatchObject({ outcome: 'skipped' });
   expect(engine.store.waitingTurns()).toEqual([]);
+});
+
+test('an approval does not cover a file that somebody has corrected since', async () => {
+  const { engine, chat, check, cards, card, nextTurn } = workingChat({}, { daemonOptions: { waitMs: 1 } });
+  const list = {
+    ...{ path: '/Liste.xlsx', name: 'Liste.xlsx', mime: 'text/plain', size: 3, sha256: 'old' },
+    ...{ field: 'attachments', value: 'Liste.xlsx', modified: '2026-01-07T10:00:00.000Z' },
+  };
+  const send = (file: PlannedFile) =>
+    check(
+      'mcp__apps__post__send_mail',
+      { attachments: [file.value] },
+      {
+        preset: {
+          classification: { effect: 'communicate', title: 'Mail', preview: { kind: 'fields', fields: [] } },
+          rule: 'ask',
+          files: [file],
+        },
+      },
+    );
+  await send(list);
+  const { id } = card('approval').message;
+  engine.tasks.decideApproval(id, { decision: 'approve' }, { kind: 'human', userId: OWNER_ID });
+  await engine.queues.ended(chat.id);
+  nextTurn();
+  expect(
+    await send({ ...list, newer: { by: 'Paula', created: list.modified, attachmentId: 'att_1' } }),
+  ).toMatchObject({
+    behavior: 'deny',
+  });
+  expect(cards('approval')).toBe(2);
+  expect(card('approval').card.title).toBe('mit älterer Datei · Mail');
+  expect(engine.store.message(id)?.card).toMatchObject({ outcome: 'skipped' });
 });

@@ -51,7 +51,8 @@ export function findApproval(
   call: AskedCall,
 ): FoundApproval | null {
   const candidates = approvalsAt(engine, place, call.tool, 'approved').filter(
-    (row) => isInTime(engine, place, row) && hasSameFiles(engine, row, call),
+    (row) =>
+      isInTime(engine, place, row) && hasSameFiles(engine, row, call) && !isOutdated(engine, row, call),
   );
   const approved = candidates.find((row) => isSameAction(call, approvedVersion(engine, place, row)));
   if (approved) return { approval: approved, isApprovedVersion: true };
@@ -60,8 +61,8 @@ export function findApproval(
 }
 
 /**
- * Whether the approval is for this call, but for an account that is no longer signed in, or of an old payment. The
- * person is asked anew, and must not have allowed the action twice.
+ * Whether the approval is for this call, but for an account that is no longer signed in, of an old payment, or of a file
+ * that somebody has corrected since. The person is asked anew, and must not have allowed the action twice.
  */
 export function isAskedAnew(
   engine: ApprovalsEngine,
@@ -70,7 +71,9 @@ export function isAskedAnew(
   row: ApprovalRow,
 ): boolean {
   const card = row.messageId ? engine.store.message(row.messageId)?.card : null;
-  if (card?.type !== 'approval' || (namesAccount(engine, card) && !isOldPayment(engine, row))) return false;
+  if (card?.type !== 'approval') return false;
+  if (namesAccount(engine, card) && !isOldPayment(engine, row) && !isOutdated(engine, row, call))
+    return false;
   return isSameRequest(call, row.input) || isSameAction(call, approvedVersion(engine, place, row));
 }
 
@@ -166,6 +169,19 @@ export function hasSameFiles(
     const same = bound.find((file) => file.field === field && file.value === value);
     return !same || same.sha256 === sha256;
   });
+}
+
+/** Whether a file of the call has got a newer version that the approved card did not name. */
+function isOutdated(
+  { tasks }: Pick<Engine, 'tasks'>,
+  { id }: Pick<ApprovalRow, 'id'>,
+  { files = [] }: AskedCall,
+): boolean {
+  const bound = tasks.approvalFiles(id) ?? [];
+  return files.some(
+    ({ field, value, newer }) =>
+      newer && bound.some((file) => file.field === field && file.value === value && !file.newer),
+  );
 }
 
 /** Whether the agent asks for the same. It words an announcement anew each time, and is told the approved wording. */

@@ -5,7 +5,7 @@ import { setAgentPrivacy, updateAgent } from '#engine/agents/agents.ts';
 import { whenIdle } from '#engine/chats/queue.ts';
 import { acceptProposal, acceptTeam } from '#engine/reception/onboarding.ts';
 import { decidePlan, stopMission } from './decide.ts';
-import { readSteps } from './plan.ts';
+import { readSteps, STEP_SCHEMA } from './plan.ts';
 import { missionScene } from './testing.ts';
 
 const step = (values: object) => ({ title: 'T', brief: 'B', agent: 'Ada', ...values });
@@ -54,6 +54,12 @@ describe('readSteps', () => {
       { agentId: null, agentName: 'Neu' },
     ]);
   });
+});
+
+it('tells who plans or replans that no step waits for a time', () => {
+  expect(JSON.stringify(STEP_SCHEMA)).toContain(
+    'Auf einen Tag oder eine Uhrzeit kann ein Schritt nicht warten.',
+  );
 });
 
 describe('propose_plan', () => {

@@ -68,7 +68,7 @@ export const STEP_SCHEMA = schema(
     key: text('Kurzer Schlüssel, z. B. ein Stichwort; after verweist darauf.'),
     title: text('Worum es geht, höchstens 80 Zeichen.'),
     brief: text(
-      'Genau, was der Agent tun soll und wie das Ergebnis aussehen soll. Er sieht nur das und die Ergebnisse der Schritte davor.',
+      'Genau, was der Agent tun soll und wie das Ergebnis aussehen soll. Er sieht nur das und die Ergebnisse der Schritte davor und beginnt gleich nach ihnen: Auf einen Tag oder eine Uhrzeit kann ein Schritt nicht warten.',
     ),
     agent: text('Der Name des Agenten.'),
     after: texts('Schlüssel der Schritte, die vorher fertig sein müssen.'),
@@ -83,7 +83,7 @@ export const STEP_SCHEMA = schema(
 const PROPOSE_PLAN_TOOL = {
   name: 'propose_plan',
   description:
-    'Legt dem Nutzer einen Plan für ein größeres Vorhaben als Karte vor: Ziel, Kriterien für „fertig“, Annahmen, auf Wunsch eine Frist und die Schritte mit Agent, Reihenfolge (after) und den Stellen, an denen Norvd den Nutzer zwischendurch fragt (checkpoint). Nach „Übernehmen“ führt Norvd den Plan selbst aus, du delegierst danach nichts. Ein neuer Plan im selben Gespräch ersetzt den noch nicht übernommenen (nicht in einem Weckruf).',
+    'Legt dem Nutzer einen Plan für ein größeres Vorhaben als Karte vor: Ziel, Kriterien für „fertig“, Annahmen, auf Wunsch eine Frist und die Schritte mit Agent, Reihenfolge (after) und den Stellen, an denen Norvd den Nutzer zwischendurch fragt (checkpoint). Nach „Übernehmen“ führt Norvd den Plan selbst aus, du delegierst danach nichts. Was erst zu einer bestimmten Zeit geschehen soll („schick es am Montag um 9“), wird kein Schritt und kein Kriterium: Gib die Bitte darum jetzt mit hand_off dem Kollegen, der es in seinem Chat für dann zusagt. Ein neuer Plan im selben Gespräch ersetzt den noch nicht übernommenen (nicht in einem Weckruf).',
   inputSchema: schema(
     {
       goal: text('Das Ziel in einem Satz.'),

@@ -9,6 +9,7 @@ import { cut, singleLine } from '@norv/shared/text';
 import type { TaskFlags } from '#services/tasks/types.ts';
 import { asText } from '#services/text.ts';
 import { addWakeFlags } from '#services/wake-ups.ts';
+import { listConnectionTools } from '../connections/records.ts';
 import { signInWords } from '../connections/sign-in.ts';
 import { toolNamesText } from '../gateway/names.ts';
 import {
@@ -141,9 +142,20 @@ function alreadyEnabled(
     return `${name} ist für dich freigeschaltet, aber die Anmeldung ist abgelaufen. ${who} hat dafür eine Karte „Neu anmelden“ bekommen — sag ${tellThem} in einem Satz und versuch es danach erneut.`;
   }
   if (status !== 'active') return null;
-  return taskId || withTools
-    ? `Du hast ${name} schon (${SCOPE_TEXT[current]}). Die Werkzeuge heißen ${toolNamesText(slug)}. Fehlen sie dir in diesem Lauf, beende ihn mit einem Satz — beim nächsten sind sie da.`
-    : `Du hast ${name} schon (${SCOPE_TEXT[current]}, Werkzeuge ${toolNamesText(slug)}) — nutzbar in Aufträgen. Leg dafür einen Auftrag an.`;
+  const answer =
+    taskId || withTools
+      ? `Du hast ${name} schon (${SCOPE_TEXT[current]}). Die Werkzeuge heißen ${toolNamesText(slug)}. Fehlen sie dir in diesem Lauf, beende ihn mit einem Satz — beim nächsten sind sie da.`
+      : `Du hast ${name} schon (${SCOPE_TEXT[current]}, Werkzeuge ${toolNamesText(slug)}) — nutzbar in Aufträgen. Leg dafür einen Auftrag an.`;
+  return current === 'all' ? answer + quarantineText(engine, connection, principal) : answer;
+}
+
+/** Names the tools that no later run has either, until somebody releases them. */
+function quarantineText({ apps }: RequestsEngine, connection: Connection, principal: string): string {
+  const locked = listConnectionTools(apps, connection.id).filter(({ status }) => status === 'quarantined');
+  if (locked.length === 0) return '';
+  const names = locked.map(({ name, title }) => `„${title || name}“`).join(', ');
+  const who = connection.userId || isOwner(principal) ? 'der Nutzer' : 'der Besitzer';
+  return ` Weiter fehlt dir, bis ${who} es unter Werkzeuge → Apps → ${connection.name} prüft und freigibt: ${names}. Brauchst du davon etwas, sag dem Nutzer genau das.`;
 }
 
 /** Names the accounts of the same app that the request could have meant, too. */

@@ -7,14 +7,16 @@ import { inviteUser } from '#engine/agents/people.ts';
 import { promptsForRun } from '#services/tasks/prompts.ts';
 import { removeConnection } from '../connections/removal.ts';
 import { setAgentConnection } from '../gateway/enablements.ts';
-import { appScene } from '../tools/testing.ts';
+import { changeTool } from '../tools/change.ts';
+import { checkConnection } from '../tools/check.ts';
+import { appScene, DESTRUCTIVE } from '../tools/testing.ts';
 import { decideAppRequest, syncAppRequests } from './decide.ts';
 import { findService, score } from './find.ts';
 import { findRequestedService, type RequestLocation } from './request.ts';
 import { dismissSignIn } from './sign-in.ts';
 
-async function requestScene() {
-  const scene = await appScene([]);
+async function requestScene(tools: Parameters<typeof appScene>[0] = []) {
+  const scene = await appScene(tools);
   const { engine, apps, agent, chat } = scene;
   const { store, requests } = engine;
   const activate = (id: string) => apps.rows.update(id, { status: 'active' }).id;
@@ -135,6 +137,16 @@ test('an agent that has the app gets no card, unless it needs more rights', asyn
   });
   expect(ask('lager', { withTools: true }).message).toContain('beim nächsten sind sie da');
   expect(ask('lager', {}, 'all').message).toContain('Lager für dich freizuschalten (lesen & schreiben)');
+});
+
+test('an agent that lacks a quarantined tool learns who releases it, instead of trying again', async () => {
+  const { apps, agent, connectionId, ask, tool } = await requestScene([{ name: 'cancel', ...DESTRUCTIVE }]);
+  await checkConnection(apps, connectionId);
+  setAgentConnection(apps, agent.id, connectionId, 'all');
+  const answer = () => ask('lager', { withTools: true }, 'all').message;
+  expect(answer()).toMatch(/bis der Nutzer es unter Werkzeuge → Apps → Lager prüft und freigibt: „cancel“/);
+  changeTool(apps, tool('cancel').id, { status: 'active' });
+  expect(answer()).not.toContain('cancel');
 });
 
 test('members and rounds are told when only the owner can enable an app', async () => {

@@ -78,7 +78,7 @@ export function decideApproval(
   if (outdated) {
     throw new HttpError(
       409,
-      `„${outdated.name}“: Die Datei wurde inzwischen geändert. So geht sie nicht raus.`,
+      `„${outdated.name}“: Die Datei wurde inzwischen geändert. So geht sie nicht raus. Soll die neue Fassung hinaus, lehn ab und schreib das als Begründung.`,
     );
   }
   const replaced = approve && nameNewerFile(engine, open, files);

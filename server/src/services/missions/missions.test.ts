@@ -876,3 +876,14 @@ it('a new plan knows the orders of the steps that it replaces, and after which t
   expect(prompt).toContain('[s1]\nA erledigen\n\n[s2]\nB erledigen');
   expect(scene.steps()).toEqual(['Neuer Anlauf: A done', 'B checkpoint']);
 });
+
+it('a new plan also knows that the person wants to see a finished result again that a wish changes', async () => {
+  const scene = await missionScene();
+  await scene.begin('A!', 'B < A');
+  await whenIdle(scene.engine);
+  scene.decide('change', 'kürzer');
+  await whenIdle(scene.engine);
+  const prompt = scene.runtime.runs.find((run) => run.prompt.startsWith('Ziel:'))?.prompt;
+  expect(prompt).toMatch(/^- \[s1\] A \(Ada\) — fertig.* · checkpoint$/m);
+  expect(prompt).toMatch(/^- \[s2\] B \(Ada\) — offen · nach s1$/m);
+});

@@ -1,9 +1,11 @@
 import { readFileSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { setTimeout } from 'node:timers/promises';
+import { OWNER_ID } from '@norv/shared/team/people';
 import { expect, it, vi } from 'vitest';
 import { putMessage, testAgent, testRound, testTask } from '#db/store/testing.ts';
 import { endedSessionRef } from '#runtime/session-ref.ts';
+import { correctedIn } from '#services/approval/handed-over.ts';
 import { upload } from '#services/files/attachments/testing.ts';
 import { markdownToDocx } from '#services/office/docx/index.ts';
 import { spreadsheetToXlsx } from '#services/office/xlsx/index.ts';
@@ -178,6 +180,27 @@ it("an agent reads how a colleague's part has changed before the person has the 
   expect(starts().at(-1)).toMatch(
     /noch geschrieben\. .*: \(an Ben\) Doch Gold.*: \(an Ben\) 2 m².*Schick es raus/s,
   );
+});
+
+it('an agent reads how its work for a round has changed there, before a person has it sent from its own chat', async () => {
+  const { runtime, starts } = standInClaude();
+  const { engine, chat, agent } = await talkingChat({ runtime });
+  const mia = engine.store.addUser('Mia');
+  const round = testRound(engine.store, OWNER_ID, [mia], [agent.id]);
+  const say = (chatId: string, daysAgo: number, text: string, userId?: string) => {
+    const created = new Date(engine.now().getTime() - daysAgo * 24 * 60 * 60_000).toISOString();
+    putMessage(engine.store, chatId, { text, created, ...(userId && { userId }) });
+  };
+  say(chat.id, 3, 'Hallo');
+  testTask(engine.store, agent.id, round, { status: 'done' });
+  say(round, 2, 'Es sind drei Masten', mia);
+  engine.sendMessage(chat.id, 'Schick das Angebot raus');
+  await whenIdle(engine);
+  expect(starts().at(-1)).toMatch(
+    /noch geschrieben\. .*: \(an die Runde ‚Runde‘\) Mia: Es sind drei Masten.*Schick das Angebot raus/s,
+  );
+  // Also while the mail's card waits.
+  expect(correctedIn(engine, chat.id, null)).toEqual([round]);
 });
 
 it('an agent opens a picture itself that its running process cannot take', async () => {

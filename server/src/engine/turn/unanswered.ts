@@ -13,12 +13,14 @@ import type { Attachment } from '@norv/shared/records/message';
 import { skipDuringOutage } from '#db/outage.ts';
 import type { WaitingTurn } from '#db/store/waiting-turns.ts';
 import type { Said } from '#db/store/words.ts';
+import { inertLine } from '#prompts/result-block.ts';
 import { lines, sections } from '#prompts/text.ts';
 import { correctedIn } from '#services/approval/handed-over.ts';
 import { historyLines, laterWords } from '#services/approval/later-words.ts';
 import { type Reader, saidAfter } from '#services/approval/unread-words.ts';
 import { ATTACHMENTS_PER_MESSAGE } from '#services/files/attachments/index.ts';
 import { ageNote } from '#services/message-age.ts';
+import { userLabel } from '#services/people/profile.ts';
 import type { Engine } from '../index.ts';
 import type { ToldCards } from '../types.ts';
 import type { Answer, Turn } from './turn.ts';
@@ -151,7 +153,12 @@ function saidToColleagues(engine: Engine, { chat, fromMessage }: Turn): string {
   const place = previous && previous.id !== fromMessage ? store.placeOf(previous.id) : null;
   if (!place || Date.parse(place[0]) < engine.now().getTime() - PAUSE_MS) return '';
   const chats = correctedIn({ store }, chat.id, previous?.id ?? null);
-  const words = saidAfter(engine, chats, place, { ownChat: chat.id });
+  const words = saidAfter(engine, chats, place, { ownChat: chat.id }).map((said) =>
+    // Others write in a round, too.
+    said.userId && said.userId !== chat.userId
+      ? { ...said, text: `${inertLine(userLabel(store, said.userId))}: ${said.text}` }
+      : said,
+  );
   return words.length > 0 ? lines(SAID_TO_COLLEAGUES, ...historyLines(words)) : '';
 }
 

@@ -1,6 +1,7 @@
 /** Requests that a person has made in one chat and that an agent there has handed over to a colleague. */
 
 import { parseTexts } from '@norv/shared/json';
+import type { Timestamp } from '@norv/shared/records/timestamp';
 import type { Engine } from '#engine/index.ts';
 
 type StoreEngine = Pick<Engine, 'store'>;
@@ -10,6 +11,9 @@ const COPY_KEY = 'msg:handoff-copy:';
 
 /** How many of the person's last messages can be about one request, with all questions and changes until it goes out. */
 const REQUEST_MESSAGES = 20;
+
+/** How long after its end a task of a round can still be what people have sent from the agent's own chat. */
+const ROUND_RESULT_MS = 7 * 24 * 60 * 60_000;
 
 /** Marks a message as the copy of a request that the person has made in another chat. */
 export function markCopy({ store }: StoreEngine, copyId: string, chats: readonly string[]): void {
@@ -28,12 +32,26 @@ export function chatsBefore({ store }: StoreEngine, messageId: string | null | u
 
 /**
  * The other chats in which people may correct what the agent of this chat does for a message, or for the newest one:
- * those from which the request was passed on, and those of colleagues who were asked for a part of it.
+ * those from which the request was passed on, those of colleagues who were asked for a part of it, and the rounds where
+ * the agent has made what goes out.
  */
 export function correctedIn({ store }: StoreEngine, chatId: string, messageId: string | null): string[] {
   const asked = store.humanMessageTimes(chatId, REQUEST_MESSAGES, messageId);
   const parts = asked[0] ? store.partChats(chatId, asked[0].created) : [];
-  const chats = new Set([...asked.flatMap(({ id }) => chatsBefore({ store }, id)), ...parts]);
+  const rounds = resultRounds({ store }, chatId, asked.at(-1)?.created);
+  const chats = new Set([...asked.flatMap(({ id }) => chatsBefore({ store }, id)), ...parts, ...rounds]);
   chats.delete(chatId);
   return [...chats];
+}
+
+/**
+ * The rounds with several people in which the agent of this chat has done its last tasks. It has nobody's own apps there,
+ * so people have the result sent from here, but correct it in the round.
+ */
+function resultRounds({ store }: StoreEngine, chatId: string, asked: Timestamp | undefined): string[] {
+  const agentId = store.chat(chatId)?.agentId;
+  if (!agentId || !asked) return [];
+  const since = new Date(Date.parse(asked) - ROUND_RESULT_MS).toISOString();
+  const ended = store.tasksEndedSince(agentId, store.principalOf(chatId), since);
+  return ended.flatMap((task) => (task.chatId && store.sharedRound(task.chatId) ? task.chatId : []));
 }

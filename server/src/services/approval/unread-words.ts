@@ -108,11 +108,14 @@ export function saidAfter(
   const stored = chats.flatMap((chatId) => {
     const withoutSay = new Set(store.peopleWithoutSay(chatId));
     const said = store.saidAfter(chatId, after, WORDS_MAX, { taskId, delegator });
-    const colleague = store.chat(chatId)?.agentId;
-    const saidTo = colleague && colleague !== agentId ? { saidTo: agentLabel(store, colleague) } : {};
+    const chat = store.chat(chatId);
+    const colleague = chat?.agentId !== agentId && chat?.agentId;
+    const listener = colleague && agentLabel(store, colleague);
+    const round = chatId !== ownChat && chat?.type === 'group' && `die Runde „${chat.title}“`;
+    const saidTo = listener || round;
     return said.map((one) => ({
       ...(one.userId && withoutSay.has(one.userId) ? ofFormerPerson(one, userLabel(store, one.userId)) : one),
-      ...saidTo,
+      ...(saidTo && { saidTo }),
     }));
   });
   const inCalls = [...runningCalls]

@@ -9,6 +9,7 @@ import { isUserId } from '@norv/shared/team/people';
 import { counted, cutWithEllipsis } from '@norv/shared/text';
 import { inertText } from '#prompts/result-block.ts';
 import { userLabel } from '#services/people/profile.ts';
+import { allEntries } from '../datasets/lists.ts';
 import type { LiveArtifact, LiveArtifacts } from '../index.ts';
 import { pageAuthor } from '../members.ts';
 import { ownEntry } from '../schema.ts';
@@ -18,7 +19,7 @@ import type { Team } from '../team.ts';
 import { jsonText } from '../text.ts';
 import { triggerRows } from '../triggers/rules.ts';
 import { inactiveText } from '../triggers/states.ts';
-import { valueText } from './value.ts';
+import { repeatedNotes, valueText } from './value.ts';
 
 const VALUE_MAX_CHARS = 600;
 const INSTRUCTION_MAX_CHARS = 600;
@@ -68,6 +69,7 @@ export function contextText(live: LiveArtifacts, artifact: LiveArtifact, agentId
   const datasets = live.datasets(id).map((dataset) => {
     const notes = [
       ...(dataset.older ? [olderText(dataset.older)] : []),
+      ...repeatedNotes(artifact, dataset.name, allEntries(dataset.value)),
       ...(shared.includes(dataset.name) ? [SHARED] : []),
       ...(hook?.mode === 'set' && hook.dataset === dataset.name ? [REPLACED] : []),
     ];

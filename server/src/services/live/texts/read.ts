@@ -17,7 +17,7 @@ import { ownEntry } from '../schema.ts';
 import { readHook } from '../share/hook-record.ts';
 import { jsonText } from '../text.ts';
 import { contextText } from './context.ts';
-import { hiddenText, valueText } from './value.ts';
+import { hiddenText, repeatedNotes, valueText } from './value.ts';
 
 /** The maximum length of the whole text. */
 const READ_MAX_CHARS = 150_000;
@@ -86,7 +86,12 @@ export function entriesText(
   if (isSecret) return `„${name}“ liest nur der Nutzer, unter „Live“ über der Seite.`;
 
   const value = parseJson(row.value) ?? null;
-  const texts = [...olderTexts(store, id, key), ...allEntries(value).map(jsonText)];
+  const older = olderTexts(store, id, key);
+  const texts = [...older, ...allEntries(value).map(jsonText)];
+  const notes = repeatedNotes(artifact, name, [
+    ...older.map((text) => parseJson(text)),
+    ...allEntries(value),
+  ]);
   const first = Math.max(1, from);
   let free = READ_MAX_CHARS;
   const shown: string[] = [];
@@ -99,7 +104,7 @@ export function entriesText(
   const last = first - 1 + shown.length;
   const next = last < texts.length ? ` Weiter geht es mit from: ${last + 1}.` : '';
   const heading = `„${name}“: Einträge ${first} bis ${last} von ${texts.length}, der älteste zuerst.${next}`;
-  return withData(heading, shown);
+  return withData([heading, ...notes.map((note) => `${note}.`)].join(' '), shown);
 }
 
 /**

@@ -171,3 +171,21 @@ test('agents find an order that was deleted before many others came', () => {
   for (let nr = 121; nr <= 501; nr++) order(nr);
   expect(live.changesText('art_1', ada, 'orders', 451)).toMatch(/^.* Was davor geschah, ist nicht mehr/);
 });
+
+test('agents read that an order which was sent again is one order, and still paid', () => {
+  const { engine, live, ada } = wakeScene({ datasets: { orders: { writable: 'user' } } });
+  configureHook(engine.share, 'art_1', { dataset: 'orders', mode: 'append' }, OWNER_ID);
+  const send = (value: object) =>
+    writeDataset(live, 'art_1', 'orders', 'append', value, { origin: 'webhook', actor: 'webhook' });
+  const texts = () => [live.readText('art_1', ada), live.entriesText('art_1', ada, 'orders', 1)];
+  send({ id: 'B-1', day: '16.1.', paid: true });
+  send({ id: 'B-2', day: '16.1.' });
+  // Two entries of a form without ids are two orders.
+  send({ name: 'Ute' });
+  send({ name: 'Ute' });
+  for (const text of texts()) expect(text).not.toContain('gleicher id');
+
+  send({ id: 'B-1', day: '21.1.' });
+  for (const text of texts())
+    expect(text).toContain('was im späteren fehlt, etwa „bezahlt“, gilt vom früheren weiter');
+});

@@ -1,8 +1,10 @@
 import type { LiveDataset } from '@norv/shared/records/live';
 import { APP_HIDDEN } from '../app-value.ts';
+import { countEntries } from '../datasets/lists.ts';
 import { isWithheld } from '../datasets/read.ts';
 import { isHeld } from '../held/stored.ts';
 import type { LiveArtifact, LiveArtifacts } from '../index.ts';
+import { ownEntry } from '../schema.ts';
 import { appReadable } from '../sources/state.ts';
 
 /** Replaces a value in prompts that is currently hidden from everybody. Without it, a filled list would look empty. */
@@ -11,6 +13,17 @@ const APP_WITHHELD = '(verborgen, bis der Nutzer alle Quellen der Seite bestäti
 /** Replaces the entries of people about which nobody has decided yet. */
 const HELD =
   '(Einträge des Nutzers, die er auf der Seite erst übernehmen muss — bis dahin kann niemand schreiben)';
+
+/** The hint for agents that several entries are one, because they must not count it twice or call it unpaid. */
+const REPEATED =
+  'Einträge mit gleicher id sind ein und derselbe, noch einmal geschickt: Zähl ihn einmal. Je Feld gilt der letzte ' +
+  'Wert, und was im späteren fehlt, etwa „bezahlt“, gilt vom früheren weiter';
+
+/** Returns the hint if the list has an id more than once. Only senders and people repeat entries, but no source does. */
+export function repeatedNotes({ schema }: LiveArtifact, name: string, list: readonly unknown[]): string[] {
+  const isSource = ownEntry(schema.datasets, name)?.source !== undefined;
+  return !isSource && countEntries(list) < list.length ? [REPEATED] : [];
+}
 
 /** Returns null if the agent may read the dataset now, else the text that replaces its value. */
 export function hiddenText(

@@ -71,7 +71,9 @@ test('the task of a colleague reads what is said in the call that has ordered it
 
   const next = await startDaemon({ env: played.env, dataDir: daemon.dataDir });
   const { id } = await follow(next, task.id).card('approval');
-  expect(played.answers('Mail__send')).toEqual([expect.stringContaining('- (an Ada) Ach, die hat er schon.')]);
+  expect(played.answers('Mail__send')).toEqual([
+    expect.stringContaining('- (an Ada) Ach, die hat er schon.'),
+  ]);
   await ok(next, 'POST', `/api/messages/${id}/approve`, {});
   await follow(next, task.id).until(({ task }) => task.status === 'done');
   expect(played.log('sent')).toHaveLength(1);

@@ -4,7 +4,6 @@ import type { AppState } from '@norv/shared/records/state';
 import type { BrowserContext, Page } from 'playwright-core';
 import { expect, test } from 'vitest';
 import { delegateStep, ownToolStep, toolStep } from '../fakes/steps.ts';
-import { holdRequest } from './support/held-requests.ts';
 import { openPage, type PageOptions, SIZES } from './support/page.ts';
 import { startRecordingProxy } from './support/recording-proxy.ts';
 import { shareDaemon } from './support/shared-daemon.ts';
@@ -442,14 +441,16 @@ test('a chat that its person leaves before it has shown anything stays unread', 
   const [{ chat: slow }, { chat }] = [await norvd.hire('Xenia'), await norvd.hire('Yara')];
   for (const one of [slow, chat]) await ask(one, 'Wie hoch ist die Miete?', '900 Euro');
   const page = await openPage(`${norvd.url}/#/agents`);
-  const loading = await holdRequest(page, new RegExp(`${slow.id}/messages`));
+  const address = new RegExp(`${slow.id}/messages`);
+  // No request is answered, so the chat shows nothing, even if the page asks more than once.
+  await page.route(address, () => {});
+  const loading = page.waitForRequest(address);
   await news(page, 'Xenia').click();
-  await loading.arrived;
+  await loading;
   await news(page, 'Yara').click();
   await page.getByText('900 Euro').waitFor();
   await expect.poll(() => news(page, 'Yara').count()).toBe(0);
   expect(await news(page, 'Xenia').count()).toBe(1);
-  loading.release();
 });
 
 async function secondTab(context: BrowserContext, url: string): Promise<Page> {

@@ -71,7 +71,7 @@ export interface NewerFile {
   userId?: string;
   /** The task or the words for which it was made, or its place in the project. */
   origin?: string;
-  /** Where it can be opened: an attachment, or a path in a project. */
+  /** The place where people can open the file: an attachment, or a path in a project. */
   attachmentId?: string;
   projectId?: string;
   path?: string;

@@ -20,7 +20,7 @@ export interface NamedFile extends Attachment {
   agentId: string | null;
   /** The person who has sent it, or to whom the chat of the agent belongs. */
   userId: string;
-  /** Whether it belongs to the place for which it was looked up. */
+  /** Whether the file belongs to the chat, task or project for which files were looked up. */
   isHere: boolean;
 }
 

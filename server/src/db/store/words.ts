@@ -19,7 +19,7 @@ export interface Said extends Pick<RecentMessage, 'text' | 'attachments' | 'crea
   id: string | null;
   /** The person who has written the message. */
   userId?: string | null;
-  /** The name of the agent to whom it was said, if that is not the one who reads it. */
+  /** The name of the agent to whom the words were said, if another agent reads them. */
   saidTo?: string;
 }
 

@@ -42,7 +42,7 @@ const place = (values: Partial<RunLocation>): RunLocation => ({
 });
 const container = { location: 'container', start: () => expect.fail() } as const;
 
-/** What the apps get for a chat: its context, and the check before each call. */
+/** Returns the context and the check that the apps' tools get in a chat. The check runs before each call. */
 function gatewayOf(engine: WorkingChat['engine'], gate: ChatGate) {
   let gateway: { context: GatewayContext; ask: GatewayCheck } | undefined;
   engine.apps.gatewayTools = (context, ask) => {

@@ -27,7 +27,7 @@ export interface PlannedFile extends UrlFile {
   anchor?: string;
   /** A newer file of this name, which the card names. */
   newer?: NewerFile;
-  /** Where agents find the newer file. */
+  /** The path under which agents find the newer file. */
   newerPath?: string;
 }
 

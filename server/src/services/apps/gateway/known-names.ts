@@ -6,9 +6,9 @@ import { inertLine } from '#prompts/result-block.ts';
 import type { Viewer, VisibleTool } from './visibility.ts';
 
 interface Known {
-  /** Empty if the app has given the id to things with different names. */
+  /** The thing's name. Empty if the app has given the id to things with different names. */
   name: string;
-  /** Empty if one answer had several, as for the appointments of a series. Undefined if the app has told none. */
+  /** The thing's time. Empty if one answer had several, as for a series. Undefined if the app has told none. */
   start: string | undefined;
   readAt: number;
 }
@@ -66,8 +66,8 @@ export class KnownNames {
   }
 
   /**
-   * What a call has changed may have another name or another time now, for everybody who uses the connection. So may what
-   * a failed call was to change, because the answer can get lost.
+   * Forgets the things that a call names, for everybody who uses the connection: they may have another name or time now.
+   * That holds after a failed call, too, because only the answer may have been lost.
    */
   #forget({ connectionId }: VisibleTool, input: Fields): void {
     const changed = JSON.stringify(input);
@@ -112,7 +112,7 @@ export class KnownNames {
   }
 }
 
-/** Empty for a value that could be the id of several things. */
+/** Returns the key under which a name is kept. Empty for a value that could be the id of several things. */
 function keyOf({ connectionId, account }: VisibleTool, { principal }: Viewer, id: unknown): string {
   return UNIQUE_ID.test(textOf(id)) ? JSON.stringify([principal, connectionId, account ?? '', id]) : '';
 }

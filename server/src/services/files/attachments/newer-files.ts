@@ -73,7 +73,7 @@ export function withNewer(
   });
 }
 
-/** Where agents find the newer file. Undefined for one that people have sent in a round, whose folder no agent reads. */
+/** Returns the newer file's path for agents. Undefined if people sent it in a round, whose folder no agent reads. */
 function pathOf({ store, projects, config }: NewerFilesEngine, newer: NewerFile): string | undefined {
   const { attachmentId, projectId, path = '' } = newer;
   const project = projectId ? store.project(projectId) : null;
@@ -100,15 +100,15 @@ type Content = Pick<PlannedFile, 'size' | 'sha256'> | NamedFile;
 
 /** The version that goes out. */
 interface Older {
-  /** Since when somebody can have asked for a correction: of this version, or of the draft that people have sent. */
+  /** The time since which a correction can have been asked for: of this version, or of the draft that people have sent. */
   correctedSince: Timestamp;
-  /** Whether it is a copy that somebody has got for a task or with a request. */
+  /** Whether the version is a copy that an agent got for a task or with a request. */
   isCopy: boolean;
   /** All sent files with its content, newest first. */
   copies: readonly NamedFile[];
   /** The file from which the others were copied. */
   source: NamedFile | undefined;
-  /** What it was made for. Undefined if it was never sent. */
+  /** The request that led to the version. Undefined if no message contains the file. */
   order: Order | undefined;
 }
 
@@ -161,7 +161,7 @@ function newerThan(search: Search, file: PlannedFile, named: readonly NamedFile[
 }
 
 /**
- * Where a version comes from. Agents copy old files and show them once more, which does not make them newer, but a person
+ * Returns the file from which a version comes. Agents copy old files and show them once more, which does not make them newer, but a person
  * who sends one again wants this one. `copies` are all files with its content, newest first.
  */
 function sourceOf(engine: NewerFilesEngine, copies: readonly NamedFile[]): NamedFile | undefined {

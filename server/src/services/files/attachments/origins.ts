@@ -57,17 +57,17 @@ export function filesIn(store: Store, chatId: string): Attachment[] {
   return [...store.filesSentBefore(chatId, null, SEARCHED_MAX), ...store.filesMadeFor(chatId, SEARCHED_MAX)];
 }
 
-/** What a file was made for. */
+/** The request that led to a file: a task, or a person's words. */
 export interface Order {
   /** Files with the same id were asked for together. Each file that people send has its own. */
   id: string;
-  /** When it was asked for. Empty if unknown. */
+  /** The time of the request. Empty if unknown. */
   created: Timestamp;
-  /** What was asked for. */
+  /** The title and details of the task, or the person's words. */
   text: string;
 }
 
-/** The order that has led to a file: a task, or else the person's words. */
+/** Returns the order that led to a file. */
 export function orderOf(store: Store, file: Attachment): Order {
   const task = madeIn(store, file);
   if (task) return { id: task.id, created: task.created, text: `${task.title}\n${task.description}` };
@@ -78,8 +78,8 @@ export function orderOf(store: Store, file: Attachment): Order {
 }
 
 /**
- * For whom an order wants the file, in single words: "Ott" in "Jetzt noch ein Angebot für Frau Ott". Empty if it does not
- * say so in this way.
+ * Returns the name of the customer for whom an order wants the file, in single words: "Ott" in "Jetzt noch ein Angebot für
+ * Frau Ott". Empty if the order names nobody in this way.
  */
 export function customerIn(order: string, fileName: string): string[] {
   for (const [, what = '', name = ''] of order.replace(ACADEMIC_TITLE, '').matchAll(FOR_WHOM)) {
@@ -92,7 +92,7 @@ export function customerIn(order: string, fileName: string): string[] {
 }
 
 const ACADEMIC_TITLE = /\b(?:Dr|Prof)\. /g;
-/** Begins only at the start of a word, which keeps the search linear in pasted texts without spaces. */
+/** The pattern begins only at the start of a word, which keeps the search linear in pasted texts without spaces. */
 const FOR_WHOM = /(?<!\p{L})(\p{L}+) für (?:d(?:en|ie|as) )?(\p{Lu}[\p{L}-]*(?: \p{Lu}[\p{L}-]*)*)/gu;
 const A_NEW_ONE = /^eine?[ns]?$/;
 /** Words beside a name, and days: "das Angebot für Montag" is for the same customer. */

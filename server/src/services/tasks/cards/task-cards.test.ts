@@ -113,6 +113,27 @@ test('"always" for the shell makes a careful agent independent and stores no gra
   expect(store.grants(agent.id)).toEqual([]);
 });
 
+type Engine = Parameters<typeof checkGateway>[0];
+type TaskRun = Parameters<typeof checkGateway>[1];
+
+const OFFER = { to: 'bo@weber.example', subject: 'Angebot', body: 'Hallo' };
+
+/** Calls the mail tool with a file, which opens a card. Resolves when the card is decided. */
+function askToSend(engine: Engine, run: TaskRun, file: PlannedFile) {
+  const files = [{ name: file.name, size: file.size }];
+  const preview: Preview = { kind: 'mail', to: [OFFER.to], subject: OFFER.subject, text: OFFER.body, files };
+  return checkGateway(
+    engine,
+    run,
+    'mcp__apps__gmail__gmail_send',
+    { ...OFFER, attachments: [file.value] },
+    { effect: 'communicate', title: 'Mail senden', preview },
+    'default',
+    signal,
+    { files: [file] },
+  );
+}
+
 test('a mail whose attachment has changed cannot be approved, unless the person takes the file off', async () => {
   const { engine, task, decide } = agentWithTasks();
   engine.apps.plannedFiles = () => ({ files: [] });
@@ -125,22 +146,11 @@ test('a mail whose attachment has changed cannot be approved, unless the person 
     ...{ mime: 'text/plain', size, sha256: sha256Hex('2.000 EU') },
   };
   const { run, card } = task();
-  const input = { to: 'bo@weber.example', subject: 'Angebot', body: 'Hallo', attachments: [file.value] };
-  const preview: Preview = { kind: 'mail', to: [input.to], subject: 'Angebot', text: 'Hallo' };
-  const result = checkGateway(
-    engine,
-    run,
-    'mcp__apps__gmail__gmail_send',
-    input,
-    { effect: 'communicate', title: 'Mail senden', preview },
-    'default',
-    signal,
-    { files: [file] },
-  );
+  const result = askToSend(engine, run, file);
   const message = await card();
   writeFileSync(path, '9.000 EU');
   expect(() => decide(message)).toThrow('So geht sie nicht raus.');
-  decide(message, { input: { ...input, attachments: [] } });
+  decide(message, { input: { ...OFFER, attachments: [] } });
   expect(await result).toMatchObject({ allowed: true, files: [] });
 });
 
@@ -154,21 +164,7 @@ test('a mail whose attachment got a newer version while the card waited has to b
     ...{ mime: 'text/plain', size: 3, sha256: sha256Hex('alt'), modified: '2026-01-07T10:00:00.000Z' },
   };
   const { run, card } = task();
-  const input = { to: 'bo@weber.example', subject: 'Angebot', body: 'Hallo', attachments: [file.value] };
-  const files = [{ name: file.name, size: file.size }];
-  const preview: Preview = { kind: 'mail', to: [input.to], subject: 'Angebot', text: 'Hallo', files };
-  const send = () =>
-    checkGateway(
-      engine,
-      run,
-      'mcp__apps__gmail__gmail_send',
-      input,
-      { effect: 'communicate', title: 'Mail senden', preview },
-      'default',
-      signal,
-      { files: [file] },
-    );
-  const result = send();
+  const result = askToSend(engine, run, file);
   const message = await card();
   const newer = await upload(engine, chat.id, file.name, 'neu');
   const answer = store.addMessage({ chatId: chat.id, author: 'agent', agentId: agent.id });
@@ -182,7 +178,7 @@ test('a mail whose attachment got a newer version while the card waited has to b
   decide(message);
   expect(await result).toMatchObject({ allowed: true, files: [{ sha256: file.sha256 }] });
 
-  const other = send();
+  const other = askToSend(engine, run, file);
   const later = await card();
   expect(() => decide(later)).toThrow('Inzwischen');
   engine.tasks.decideApproval(

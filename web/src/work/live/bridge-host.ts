@@ -457,7 +457,9 @@ export class BridgeHost {
   #onTouched({ nonce, input }: PageMessage): void {
     if (nonce !== this.#link?.nonce) return;
     this.#touched = Date.now();
-    if (input === true) this.#inputs += 1;
+    if (input !== true) return;
+    if (this.#inputs === this.#savedInputs) this.#saves.beginInput();
+    this.#inputs += 1;
   }
 
   /** Call this when the frame shows another document, which nobody has touched yet. */

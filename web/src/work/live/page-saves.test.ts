@@ -51,6 +51,7 @@ function daemonWith(value: unknown) {
       };
       return {
         page,
+        beginInput: () => saves.beginInput(),
         set: (next: unknown, isTyped = false) =>
           saves.save('cards', structuredClone(next), page.rev, calls, isTyped),
       };
@@ -289,7 +290,7 @@ test('a form whose entry was removed meanwhile is not saved', async () => {
     { id: 'ben', deposit: 50 },
   ];
   const daemon = daemonWith([ada, ben]);
-  const { page, set } = daemon.open();
+  const { page, set, beginInput } = daemon.open();
   const typeFor = (id: string, deposit: number) =>
     set(
       (page.value as Party[]).map((party) => (party.id === id ? { ...party, deposit } : party)),
@@ -299,6 +300,9 @@ test('a form whose entry was removed meanwhile is not saved', async () => {
   daemon.store([ben]);
   await vi.waitFor(() => expect(page.value).toEqual([ben]));
   await expect(typeFor('ada', 45)).rejects.toThrow('Nichts gespeichert: Aus „cards“ hat jemand');
+  // What is typed after that may be for another list, which a form saves together with this one.
+  beginInput();
+  await set([ben], true);
   // An entry that the person takes back at once is a change, although the page ends with the value that it was given.
   await Promise.all([typeFor('ben', 55), typeFor('ben', 50)]);
   expect(daemon.value()).toEqual([ben]);

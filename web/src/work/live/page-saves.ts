@@ -41,6 +41,8 @@ export class PageSaves {
   /** The values that the page was given, by dataset and revision. */
   readonly #given = new Map<string, Map<number, unknown>>();
   readonly #saved = new Map<string, Saved>();
+  /** The page's revisions when the person began to enter what is not saved yet, by dataset. */
+  #typedOn = new Map<string, number>();
   /** Values and added entries whose save got no answer, as JSON texts by dataset. They may be stored or not. */
   readonly #unsure = new Map<string, Set<string>>();
   readonly #queues = new Map<string, Promise<unknown>>();
@@ -64,6 +66,11 @@ export class PageSaves {
       if (values.size <= VALUES_MAX) break;
       values.delete(old);
     }
+  }
+
+  /** Call it when the person begins to enter something, and has saved everything before it. */
+  beginInput(): void {
+    this.#typedOn = new Map([...this.#given].map(([name, values]) => [name, [...values.keys()].at(-1) ?? 0]));
   }
 
   /**
@@ -95,12 +102,13 @@ export class PageSaves {
   }
 
   /**
-   * Whether the value changes nothing, and others have removed an entry since the page's last save. A form that was open
-   * for that entry finds it no longer in the page's newest list, and would call its text saved.
+   * Whether the value changes nothing, and others have removed an entry while the person was typing. A form that was open
+   * for that entry finds it no longer in the page's newest list, and would call its text saved. Entries that were removed
+   * before don't count: many forms save a whole list with what was typed for another one.
    */
   #hasLostItsEntry(name: string, value: unknown, pageRev: number): boolean {
     const given = this.#given.get(name) ?? new Map<number, unknown>();
-    const since = this.#saved.get(name)?.rev ?? 0;
+    const since = Math.max(this.#saved.get(name)?.rev ?? 0, this.#typedOn.get(name) ?? 0);
     // A page that hasn't heard of its own last save may be taking that back.
     if (pageRev < since || !Array.isArray(value) || textOf(value) !== textOf(given.get(pageRev)))
       return false;

@@ -19,7 +19,7 @@ import type { Team } from '../team.ts';
 import { jsonText } from '../text.ts';
 import { triggerRows } from '../triggers/rules.ts';
 import { inactiveText } from '../triggers/states.ts';
-import { repeatedNotes, valueText } from './value.ts';
+import { hiddenText, repeatedNotes, valueText } from './value.ts';
 
 const VALUE_MAX_CHARS = 600;
 const INSTRUCTION_MAX_CHARS = 600;
@@ -69,7 +69,9 @@ export function contextText(live: LiveArtifacts, artifact: LiveArtifact, agentId
   const datasets = live.datasets(id).map((dataset) => {
     const notes = [
       ...(dataset.older ? [olderText(dataset.older)] : []),
-      ...repeatedNotes(artifact, dataset.name, allEntries(dataset.value)),
+      ...(hiddenText(live, artifact, dataset.name, agentId) === null
+        ? repeatedNotes(live, artifact, dataset.name, allEntries(dataset.value))
+        : []),
       ...(shared.includes(dataset.name) ? [SHARED] : []),
       ...(hook?.mode === 'set' && hook.dataset === dataset.name ? [REPLACED] : []),
     ];

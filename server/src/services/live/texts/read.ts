@@ -88,7 +88,7 @@ export function entriesText(
   const value = parseJson(row.value) ?? null;
   const older = olderTexts(store, id, key);
   const texts = [...older, ...allEntries(value).map(jsonText)];
-  const notes = repeatedNotes(artifact, name, [
+  const notes = repeatedNotes(live, artifact, name, [
     ...older.map((text) => parseJson(text)),
     ...allEntries(value),
   ]);

@@ -173,7 +173,9 @@ test('agents find an order that was deleted before many others came', () => {
 });
 
 test('agents read that an order which was sent again is one order, and still paid', () => {
-  const { engine, live, ada } = wakeScene({ datasets: { orders: { writable: 'user' } } });
+  const { engine, live, ada } = wakeScene({
+    datasets: { orders: { writable: 'user' }, done: { writable: 'user' } },
+  });
   configureHook(engine.share, 'art_1', { dataset: 'orders', mode: 'append' }, OWNER_ID);
   const send = (value: object) =>
     writeDataset(live, 'art_1', 'orders', 'append', value, { origin: 'webhook', actor: 'webhook' });
@@ -188,4 +190,9 @@ test('agents read that an order which was sent again is one order, and still pai
   send({ id: 'B-1', day: '21.1.' });
   for (const text of texts())
     expect(text).toContain('was im späteren fehlt, etwa „bezahlt“, gilt vom früheren weiter');
+
+  // An order that is done comes again, too, and would seem to be open.
+  userWrite(live, 'art_1', 'done', [{ id: 'B-2', paid: true }], { origin: 'page', by: OWNER_ID });
+  for (const text of texts())
+    expect(text).toContain('Mit gleicher id schon in ‚done‘, vielleicht noch einmal geschickt: B-2');
 });

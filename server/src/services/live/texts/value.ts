@@ -1,10 +1,14 @@
+import { isRecord } from '@norv/shared/json';
 import type { LiveDataset } from '@norv/shared/records/live';
+import { shortInertLine } from '#prompts/result-block.ts';
 import { APP_HIDDEN } from '../app-value.ts';
-import { countEntries } from '../datasets/lists.ts';
+import { countEntries, givenIds } from '../datasets/lists.ts';
 import { isWithheld } from '../datasets/read.ts';
+import { sentAgain } from '../datasets/sent-again.ts';
 import { isHeld } from '../held/stored.ts';
 import type { LiveArtifact, LiveArtifacts } from '../index.ts';
 import { ownEntry } from '../schema.ts';
+import { readHook } from '../share/hook-record.ts';
 import { appReadable } from '../sources/state.ts';
 
 /** Replaces a value in prompts that is currently hidden from everybody. Without it, a filled list would look empty. */
@@ -19,10 +23,27 @@ const REPEATED =
   'Einträge mit gleicher id sind ein und derselbe, noch einmal geschickt: Zähl ihn einmal. Je Feld gilt der letzte ' +
   'Wert, und was im späteren fehlt, etwa „bezahlt“, gilt vom früheren weiter';
 
-/** Returns the hint if the list has an id more than once. Only senders and people repeat entries, but no source does. */
-export function repeatedNotes({ schema }: LiveArtifact, name: string, list: readonly unknown[]): string[] {
-  const isSource = ownEntry(schema.datasets, name)?.source !== undefined;
-  return !isSource && countEntries(list) < list.length ? [REPEATED] : [];
+/** Ids may be long, because strangers choose them. */
+const REPEATED_MAX_CHARS = 2000;
+
+/**
+ * Returns the hints that the list has an id more than once, and that a shop has sent orders again which are in another
+ * list by now, such as the one of those that are done. Only senders and people repeat entries, but no source does.
+ */
+export function repeatedNotes(
+  { engine: { store } }: LiveArtifacts,
+  artifact: LiveArtifact,
+  name: string,
+  list: readonly unknown[],
+): string[] {
+  const isSource = ownEntry(artifact.schema.datasets, name)?.source !== undefined;
+  const hook = readHook(store, artifact.id);
+  const isAppended = hook?.dataset === name && hook.mode === 'append';
+  const ids = isAppended ? givenIds(list.filter(isRecord)) : [];
+  return [
+    ...(!isSource && countEntries(list) < list.length ? [REPEATED] : []),
+    ...sentAgain(store, artifact, ids, name).map((text) => shortInertLine(text, REPEATED_MAX_CHARS)),
+  ];
 }
 
 /** Returns null if the agent may read the dataset now, else the text that replaces its value. */

@@ -128,6 +128,20 @@ test('an agent that corrects a street keeps the rest of the address, also while 
   expect(live.values('art_1').done).toEqual([{ ...changed, billing: { ...changed.billing, name: 'Mayer' } }]);
 });
 
+test("an agent that changes one person of a day's shift keeps the other one, and the tasks that others add", async () => {
+  const { live, ada, chat, edit } = wakeScene({ datasets: { shifts: { writable: 'user' } } });
+  const tool = live.tool(ada, chat.id);
+  const friday = { first: 'Maier', second: 'Kurz', tasks: ['Kasse'] };
+  edit('shifts', { friday, saturday: { first: 'Kurz' } });
+  const merge = { name: 'shifts', op: 'merge' };
+  await call(tool, { ...merge, value: { friday: { second: 'Lang' } }, rev: 1 });
+  expect(await call(tool, { ...merge, value: { friday: { tasks: [] } } })).toContain('gib rev an');
+  expect(live.values('art_1').shifts).toEqual({
+    friday: { ...friday, second: 'Lang' },
+    saturday: { first: 'Kurz' },
+  });
+});
+
 test('an agent that books an order does not replace the stock which somebody has just counted', async () => {
   const { live, ada, chat, edit, write } = wakeScene({
     datasets: { stock: { writable: 'user' }, shelf: {} },

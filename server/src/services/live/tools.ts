@@ -13,7 +13,14 @@ import { handedOn } from '#services/tasks/markers.ts';
 import type { TaskFlags } from '#services/tasks/types.ts';
 import { asText } from '#services/text.ts';
 import { describeChange } from './change.ts';
-import { areDeleted, entriesIn, fillText, missingEntries, withoutCopied } from './datasets/lists.ts';
+import {
+  areDeleted,
+  entriesIn,
+  fillText,
+  missingEntries,
+  withFields,
+  withoutCopied,
+} from './datasets/lists.ts';
 import { moveEntries } from './datasets/move.ts';
 import { filledBy, storedValue } from './datasets/stored.ts';
 import { type WriteOp, writeDataset } from './datasets/write.ts';
@@ -46,8 +53,9 @@ const DATA_TEXT: ToolText = {
   name: LIVE_DATA_TOOL,
   description:
     'Ändert einen Datensatz eines Live-Artefakts, an dem du mitwirkst. Die offene Seite zeigt den neuen Wert sofort, ' +
-    'ohne neue Version. set = ersetzen, merge = Felder eines Objekts überschreiben (in einer Liste die des Eintrags ' +
-    'mit derselben id; auch in dessen Objekten bleibt, was du nicht angibst), append = an eine Liste anhängen (z. B. eine Zeitreihe für ein Diagramm), remove = Einträge ' +
+    'ohne neue Version. set = ersetzen, merge = Felder eines Objekts überschreiben, auch in Objekten darin (in einer ' +
+    'Liste die des Eintrags mit derselben id), und was du nicht angibst, bleibt, append = an eine Liste anhängen ' +
+    '(z. B. eine Zeitreihe für ein Diagramm), remove = Einträge ' +
     'einer Liste für immer löschen (value: ihre ids) oder mit to in eine andere verschieben. An einem Artefakt ' +
     'können mehrere Agenten arbeiten: append und remove überschreiben nichts von anderen. Bei set, und bei merge mit ' +
     'ganzen Listen wie den Spalten eines Bretts, gibst du mit rev den Stand an, auf dem du aufbaust. Artefakte anderer Agenten sprichst du immer über die id an.',
@@ -191,7 +199,7 @@ function writeData(live: LiveArtifacts, { agentId }: LiveToolRun, args: Record<s
   const op = OPS.find((known) => known === args.op) ?? 'set';
   const mayReplace = op === 'set' || op === 'merge';
   const previous = mayReplace ? storedValue(live.engine.store, artifact, name)?.value : null;
-  const next = op === 'merge' ? { ...fields(previous), ...fields(value) } : value;
+  const next = op === 'merge' ? withFields(fields(previous), fields(value)) : value;
   const isReplacing = op === 'set' || (op === 'merge' && replacesParts(previous, value));
   const rev = mayReplace ? integerOf(args.rev) : undefined;
   const others = filledBy(live.engine.store, artifact.id, name);
@@ -236,13 +244,16 @@ function ownTriggersNote(live: LiveArtifacts, artifact: LiveArtifact, names: Rea
 }
 
 /**
- * Whether a merge replaces whole lists or objects, such as a board's columns, to which others may have just added. A new
- * column with cards counts, too: the agent may know it by a former name, and its cards are still on the board.
+ * Whether a merge replaces whole lists, such as a board's columns, to which others may have just added. A new column with
+ * cards counts, too: the agent may know it by a former name, and its cards are still on the board.
  */
 function replacesParts(stored: unknown, value: unknown): boolean {
   if (!isRecord(stored)) return false;
   const isFilled = (part: unknown) => typeof part === 'object' && Object.keys(part ?? {}).length > 0;
-  return Object.entries(fields(value)).some(([part, next]) => isFilled(ownEntry(stored, part) ?? next));
+  return Object.entries(fields(value)).some(([name, next]) => {
+    const part = ownEntry(stored, name);
+    return isRecord(part) && isRecord(next) ? replacesParts(part, next) : isFilled(part ?? next);
+  });
 }
 
 /** Whether a new value would delete records, as when an agent that has not read a list sends only its new entry. */

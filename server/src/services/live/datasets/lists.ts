@@ -104,10 +104,10 @@ const changedEntry = (entry: unknown, given: unknown): Fields => ({
 });
 
 /**
- * Overwrites the given fields, also in objects inside the entry: an agent that corrects a customer's street must not
- * delete the rest of the address. Lists are replaced.
+ * Overwrites the given fields, also in objects inside the stored one: an agent that corrects a customer's street must
+ * not delete the rest of the address. Lists are replaced.
  */
-function withFields(stored: Fields, given: Fields): Fields {
+export function withFields(stored: Fields, given: Fields): Fields {
   const changed = Object.entries(given).map(([name, value]) => {
     const before = ownEntry(stored, name);
     return [name, isRecord(before) && isRecord(value) ? withFields(before, value) : value];

@@ -34,6 +34,7 @@ import {
   mergedById,
   missingEntries,
   type NextValue,
+  withFields,
   withoutGiven,
   withoutIds,
 } from './lists.ts';
@@ -269,7 +270,7 @@ function replaced(
       `„${name}“ ist eine Liste: merge ändert dort Einträge über ihre id, und diese gibt es dort nicht. Neue hängst du mit append an.`,
     );
   }
-  const merged = { ...(isRecord(previous) && previous), ...value };
+  const merged = withFields(fields(previous), value);
   return { value: merged, text: jsonText(merged) };
 }
 

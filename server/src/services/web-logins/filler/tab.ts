@@ -1,10 +1,12 @@
 /** A tab that is opened for one login or wipe, with a separate connection. */
 
+import { setTimeout as sleep } from 'node:timers/promises';
 import { type Fields, fields, parseJson } from '@norv/shared/json';
 import type { CdpEndpoint } from '#base/cdp-client.ts';
 import { Cdp, cdpError } from './connection.ts';
 
 const CLOSE_MS = 4000;
+const POLL_MS = 20;
 
 export class Tab {
   readonly id: string;
@@ -70,7 +72,17 @@ export class Tab {
 }
 
 async function closeTarget(cdp: Cdp, targetId: string | undefined): Promise<void> {
-  if (targetId) await cdp.send('Target.closeTarget', { targetId }, undefined, CLOSE_MS).catch(() => {});
+  if (targetId) {
+    await cdp.send('Target.closeTarget', { targetId }, undefined, CLOSE_MS).catch(() => {});
+    // The browser answers before the tab is gone, and an agent's next action would take it for a page that somebody needs.
+    const isThere = () =>
+      cdp.send('Target.getTargetInfo', { targetId }, undefined, CLOSE_MS).then(
+        () => true,
+        () => false,
+      );
+    for (let waitedMs = 0; waitedMs < CLOSE_MS && (await isThere()); waitedMs += POLL_MS)
+      await sleep(POLL_MS);
+  }
   cdp.close();
 }
 

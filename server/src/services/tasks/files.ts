@@ -285,7 +285,8 @@ export function newerInProject(
     // Only files that an agent has made are copied to the project. One that a person has sent is not.
     const isCopy = path.split(sep).includes(OUTPUTS_DIR) && !isVisibleBelow(workDir, path);
     const isOld = isCopy && newer?.projectId && !wanted.some((file) => file.sha256 === sha256);
-    return isOld && newerPath ? newerPath : [];
+    // Runs outside the project cannot attach its files. There the card names the newer one.
+    return isOld && newerPath && isVisibleBelow(workDir, newerPath) ? newerPath : [];
   });
   return places.length > 0
     ? `Nichts gesendet: Im Projekt liegt inzwischen eine neuere Datei dieses Namens (${places.join(', ')}). Lies sie und nimm sie mit diesem Pfad. Ist sie für jemand anderen, speichere deine unter einem eigenen Namen und nimm die.`

@@ -297,12 +297,7 @@ test('a newer file in the project is named with its place there', async () => {
   const { engine, store, ben, file, planned, newer } = scene();
   const project = testProject(store, 'prj_1');
   statement(store.db, 'UPDATE chats SET project_id = ? WHERE id = ?').run(project, ben.chat.id);
-  const path = join(engine.projects.root, 'prj_1/results', NAME);
-  mkdirSync(dirname(path), { recursive: true });
-  const write = (text: string, clock: string) => {
-    writeFileSync(path, text);
-    utimesSync(path, new Date(), new Date(at(clock)));
-  };
+  const write = (text: string, clock: string) => writeResult(engine, text, clock);
   write('alt', '10:05');
   expect(newer()).toBeUndefined();
   write('neu', '09:55');
@@ -319,3 +314,29 @@ test('a newer file in the project is named with its place there', async () => {
   sendsToKoeln(store, ben.agent.id, planned('neu'));
   expect(newer()).toBeUndefined();
 });
+
+test('the project of a file is also asked if the file is sent from a chat outside it', async () => {
+  const { engine, store, ben, clara, file, planned } = scene();
+  const project = testProject(store, 'prj_1');
+  statement(store.db, 'UPDATE chats SET project_id = ? WHERE id = ?').run(project, clara.chat.id);
+  await file('agent', clara, '10:00', 'alt');
+  writeResult(engine, 'neu', '10:05');
+  const folder = engine.tasks.folder(clara.agent.id, 'tsk_1');
+  const copy = { ...planned(), path: join(folder, 'outputs', NAME) };
+  const files = withNewer(engine, { chatId: ben.chat.id, taskId: null }, [copy], {});
+  expect(files[0]?.newer).toMatchObject({
+    created: at('10:05'),
+    projectId: 'prj_1',
+    path: `results/${NAME}`,
+  });
+  const workDir = engine.tasks.folder(ben.agent.id, 'tsk_2');
+  expect(engine.tasks.newerInProject(workDir, files), 'the person decides on the card').toBeNull();
+});
+
+/** Writes the project's result of the name. */
+function writeResult(engine: Scene['engine'], text: string, clock: string) {
+  const path = join(engine.projects.root, 'prj_1/results', NAME);
+  mkdirSync(dirname(path), { recursive: true });
+  writeFileSync(path, text);
+  utimesSync(path, new Date(), new Date(at(clock)));
+}

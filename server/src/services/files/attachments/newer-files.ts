@@ -146,7 +146,7 @@ function newerThan(search: Search, file: PlannedFile, named: readonly NamedFile[
     const order = orderOf(store, other);
     return isAskedLater(search, older, other, order) && !isForOthers(search, older, other, others, order);
   });
-  const inProject = projectVersion(search, file.name, time);
+  const inProject = projectVersion(search, file.name, copies, time);
   if (inProject && inProject.created > (newest?.created ?? '')) {
     // A version that was also shown in a chat has been judged above.
     const isJudged = goesOut(inProject) || copiesOf(inProject).length > 0;
@@ -156,7 +156,8 @@ function newerThan(search: Search, file: PlannedFile, named: readonly NamedFile[
   }
   if (!newest) return null;
   // Colleagues go on with the file in the project, and its agents can always read it there.
-  const isInProject = inProject && hasSameContent(search, newest, inProject);
+  const isInProject =
+    inProject?.place.projectId === search.place.projectId && hasSameContent(search, newest, inProject);
   return { ...describe(store, newest), ...(isInProject ? inProject.place : { attachmentId: newest.id }) };
 }
 
@@ -226,17 +227,29 @@ interface ProjectVersion extends Pick<PlannedFile, 'size' | 'sha256'> {
   place: { projectId: string; path: string };
 }
 
-/** The file of this name among the results of the project, if it was changed after `time`. */
-function projectVersion({ engine, place }: Search, name: string, time: Timestamp): ProjectVersion | null {
-  const project = place.projectId ? engine.store.project(place.projectId) : null;
-  const folder = project && engine.projects.folder(project);
-  const result = folder && newerResult(engine, folder, name, new Date(time));
-  if (!result) return null;
-  const { data, modified, path } = result;
-  return {
-    ...{ size: data.length, sha256: sha256Hex(data), created: modified.toISOString() },
-    place: { projectId: project.id, path: relative(folder, path) },
-  };
+/**
+ * The newest file of this name among the results of the projects to which the version belongs, if it was changed after
+ * `time`. A file from a project's chat is often sent from another one. `copies` are all files with its content.
+ */
+function projectVersion(
+  { engine, place }: Search,
+  name: string,
+  copies: readonly NamedFile[],
+  time: Timestamp,
+): ProjectVersion | null {
+  const ids = new Set([place.projectId, ...copies.map(({ chatId }) => engine.store.chatProject(chatId))]);
+  const versions = [...ids].flatMap((id) => {
+    const project = id && engine.store.project(id);
+    const folder = project && engine.projects.folder(project);
+    const result = folder && newerResult(engine, folder, name, new Date(time));
+    if (!result) return [];
+    const { data, modified, path } = result;
+    return {
+      ...{ size: data.length, sha256: sha256Hex(data), created: modified.toISOString() },
+      place: { projectId: project.id, path: relative(folder, path) },
+    };
+  });
+  return versions.sort((a, b) => (a.created < b.created ? 1 : -1))[0] ?? null;
 }
 
 function isPhoto({ author, kind }: NamedFile): boolean {

@@ -107,7 +107,10 @@ export function isWithheld(live: LiveArtifacts, artifact: LiveArtifact, name: st
   return row?.kind !== 'app' || !showsValue(row, appView(live, artifact, name, row));
 }
 
-/** Returns a dataset's history without app data, newest first. Empty for a dataset that is not in the schema. */
+/**
+ * Returns a dataset's history, newest first, without what apps have filled in. What people and agents have entered on a
+ * page that shows app data is included, so check first who may read it. Empty for a dataset that is not in the schema.
+ */
 export function datasetHistory(
   live: LiveArtifacts,
   artifactId: string,
@@ -119,7 +122,7 @@ export function datasetHistory(
   return statement<{ value: string; origin: LiveOrigin; actor: string | null; updated: Timestamp }>(
     store.db,
     `SELECT value, origin, actor, updated FROM artifact_data_history
-     WHERE artifact_id = ? AND name = ? AND app_bound = 0 ORDER BY updated DESC, rowid DESC LIMIT ?`,
+     WHERE artifact_id = ? AND name = ? AND origin <> 'app' ORDER BY updated DESC, rowid DESC LIMIT ?`,
   )
     .all(artifactId, name, Math.min(Math.max(Math.trunc(limit), 1), LIVE_LIMITS.history))
     .map((entry) => ({ ...entry, value: parseJson(entry.value) ?? null }));

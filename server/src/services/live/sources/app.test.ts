@@ -81,7 +81,13 @@ test('a source runs after its confirmation, and pauses and hides its data when t
   userWrite(live, 'art_1', 'notes', ['Milch'], { origin: 'user' });
   expect(reads()).toEqual([[1, 2], ['Milch']]);
   expect(live.contextText('art_1', agent.id)).toContain('[1,2]');
+  // From the changes, agents bring back what somebody has deleted.
+  userWrite(live, 'art_1', 'notes', ['Milch', 'Brot'], { origin: 'user' });
+  userWrite(live, 'art_1', 'notes', ['Milch'], { origin: 'user' });
+  const changesFor = (agentId: string) => live.changesText('art_1', agentId, 'notes');
+  expect(changesFor(agent.id)).toContain('nicht mehr darin: "Brot"');
   const stranger = testAgent(store, { name: 'Eva' }).agent.id;
+  expect(changesFor(stranger)).toContain(APP_HIDDEN);
   expect(live.contextText('art_1', stranger)).not.toMatch(/\[1,2\]|Milch/);
   expect(live.contextText('art_1', stranger)).toContain(APP_HIDDEN);
 
@@ -113,8 +119,8 @@ test('a source runs after its confirmation, and pauses and hides its data when t
   expect(reads()).toEqual([null, null]);
   // A hidden list must not look like an empty one.
   const prompt = live.readText('art_1', agent.id);
-  expect(prompt).not.toMatch(/\[1,2\]|Milch/);
-  expect(prompt).toContain('notes (rev 1): (verborgen, bis der Nutzer alle Quellen der Seite bestätigt hat)');
+  expect(prompt + changesFor(agent.id)).not.toMatch(/\[1,2\]|Milch|Brot/);
+  expect(prompt).toContain('notes (rev 3): (verborgen, bis der Nutzer alle Quellen der Seite bestätigt hat)');
   expect(textFor(agent.id)).not.toContain('[1,2]');
   expect(app()).toMatchObject({ state: 'paused', pageChanged: { version: 2, by: 'Ben' } });
   expect(store.db.prepare("SELECT value FROM artifact_data WHERE name = 'stock'").pluck().get()).toBe(

@@ -11,6 +11,8 @@ export interface BridgeBoot {
   nonce: string | null;
   stamp: Timestamp;
   data: Record<string, unknown>;
+  /** The filled datasets that are null in `data`, which only a viewer sends to the page. */
+  withheld: string[];
   meta: Record<string, Pick<LiveDataset, 'freshness' | 'updated' | 'origin'>>;
   writable: string[];
   actions: string[];
@@ -29,13 +31,15 @@ export function bridgeBoot(
   nonce: string | null,
   now: Date,
 ): BridgeBoot {
-  const value = (dataset: LiveDataset) =>
-    dataset.bound || appBound(schema, dataset.name) ? null : dataset.value;
+  const isWithheld = ({ bound, name }: LiveDataset) => bound || appBound(schema, name);
   return {
     artifactId,
     nonce: nonce !== null && NONCE.test(nonce) ? nonce : null,
     stamp: now.toISOString(),
-    data: Object.fromEntries(datasets.map((dataset) => [dataset.name, value(dataset)])),
+    data: Object.fromEntries(
+      datasets.map((dataset) => [dataset.name, isWithheld(dataset) ? null : dataset.value]),
+    ),
+    withheld: datasets.filter((dataset) => dataset.rev > 0 && isWithheld(dataset)).map(({ name }) => name),
     meta: Object.fromEntries(
       datasets.map(({ name, freshness, updated, origin }) => [name, { freshness, updated, origin }]),
     ),

@@ -32,7 +32,7 @@ interface Norv {
  * Loads a page without a browser. Returns its `norv`, the texts that the bridge has put below the page, the page's
  * messages to the viewer, and functions that send it one and let time pass.
  */
-function load(framed: boolean) {
+function load(framed: boolean, boot = BOOT) {
   const notes: string[] = [];
   const element = () => ({
     ...{ textContent: '', style: {}, setAttribute() {} },
@@ -52,7 +52,7 @@ function load(framed: boolean) {
   };
   if (!framed) window.parent = window;
   const document = {
-    getElementById: () => ({ textContent: JSON.stringify(BOOT) }),
+    getElementById: () => ({ textContent: JSON.stringify(boot) }),
     createElement: element,
     head: { append() {} },
     documentElement: {
@@ -83,6 +83,25 @@ function load(framed: boolean) {
 test('a page outside Norvd says that it is a copy', () => {
   expect(load(false).notes).toEqual([expect.stringMatching(/^Kopie vom .*\d\d:\d\d · .* nur in Norvd$/)]);
   expect(load(true).notes).toEqual([]);
+});
+
+test('a thumbnail or copy of a page with app data says that the entries are not in it', () => {
+  const schema: LiveSchema = {
+    datasets: {
+      notes: { writable: 'user' },
+      mails: { source: { kind: 'app', tool: 'gmail__search', input: {} } },
+    },
+  };
+  const [notes, mails] = ['notes', 'mails'].map(
+    (name) => ({ name, value: ['Milch'], rev: 1 }) as LiveDataset,
+  );
+  const notesFor = (framed: boolean, nonce: string | null) =>
+    load(framed, bridgeBoot('art_1', schema, [notes, mails] as LiveDataset[], nonce, new Date(0))).notes;
+  expect(notesFor(false, null)).toEqual([
+    expect.stringMatching(/ · Ohne „notes“, „mails“: Das steht nur in Norvd$/),
+  ]);
+  expect(notesFor(true, null)).toEqual(['Daten erst beim Öffnen']);
+  expect(notesFor(true, 'nonce-123')).toEqual([]);
 });
 
 test('a page reads typed amounts as people mean them', () => {

@@ -82,6 +82,8 @@ export function bridgeScript({ readAmount }: Pick<ReturnType<typeof amountReader
   let port: MessagePort | null = null;
   let lastRequest = 0;
   const framed = window.parent !== window;
+  /** The datasets that the page never gets, because no viewer is around it. A link's page says so in its frame. */
+  const missing = boot.nonce || boot.shared ? [] : (boot.withheld ?? []);
   const working = new Map<string, Activity>();
   const pending = new Map<number, { resolve(value: unknown): void; reject(error: Error): void }>();
   const subscribers = new Set<{ name: string; fn: Listener }>();
@@ -98,6 +100,7 @@ export function bridgeScript({ readAmount }: Pick<ReturnType<typeof amountReader
       nonce?: string | null;
       stamp?: string;
       data?: Record<string, unknown>;
+      withheld?: string[];
       meta?: Record<string, Meta>;
       writable?: string[];
       actions?: string[];
@@ -200,9 +203,10 @@ export function bridgeScript({ readAmount }: Pick<ReturnType<typeof amountReader
     if (isSettled || hadFailed !== failed.has(name)) showProblems();
   }
 
+  const quoted = (names: Iterable<string>) => [...names].map((name) => `„${name}“`).join(', ');
+
   /** Says below the page what is wrong with it, for as long as that is so. */
   function showProblems(): void {
-    const quoted = (names: Iterable<string>) => [...names].map((name) => `„${name}“`).join(', ');
     if (unsaved.size > 0) showNote(`Letzte Eingabe nicht gespeichert: ${quoted(unsaved.keys())}`);
     else if (failed.size === 0) showNote('');
     else {
@@ -351,20 +355,23 @@ export function bridgeScript({ readAmount }: Pick<ReturnType<typeof amountReader
   /** Says that a page in a tab of its own or in a saved file gets no new data and saves nothing. */
   function showCopyNote(stamp: string): void {
     const time = new Date(stamp).toLocaleString('de-DE', { dateStyle: 'medium', timeStyle: 'short' });
-    showNote(`Kopie vom ${time} · Neue Daten und Eingaben gibt es nur in Norvd`);
+    const rest =
+      missing.length > 0 ? `Ohne ${quoted(missing)}: Das steht` : 'Neue Daten und Eingaben gibt es';
+    showNote(`Kopie vom ${time} · ${rest} nur in Norvd`);
   }
 
   /** Shows a line below the page. An empty text removes it. */
-  function showNote(text: string): void {
+  function showNote(text: string, zoom = 1): void {
     note?.remove();
     document.documentElement.style.paddingBottom = '';
     if (!text) return;
     note = document.createElement('div');
     note.textContent = text;
-    note.setAttribute(NOTE, '');
+    // A page without its data looks like one with empty lists, also on paper.
+    if (missing.length === 0) note.setAttribute(NOTE, '');
     note.style.cssText =
-      'all: initial; position: fixed; inset: auto 0 0; z-index: 2147483647; padding: 8px 16px; pointer-events: none; ' +
-      'background: #2b2b28; color: #fff; font: 14px/1.4 system-ui, sans-serif; text-align: center';
+      `all: initial; zoom: ${zoom}; position: fixed; inset: auto 0 0; z-index: 2147483647; padding: 8px 16px; ` +
+      'pointer-events: none; background: #2b2b28; color: #fff; font: 14px/1.4 system-ui, sans-serif; text-align: center';
     // Outside the body, the note stays when the page draws itself anew.
     const root = document.documentElement;
     root.append(note);
@@ -443,6 +450,8 @@ export function bridgeScript({ readAmount }: Pick<ReturnType<typeof amountReader
   window.addEventListener('load', () => {
     document.head.append(Object.assign(document.createElement('style'), { textContent: PRINT_STYLE }));
     if (!framed && boot.stamp) showCopyNote(boot.stamp);
+    // Thumbnails are shown at half their size.
+    else if (missing.length > 0) showNote('Daten erst beim Öffnen', 2);
   });
   window.addEventListener('beforeprint', openScrollRegions);
   if (framed && boot.shared) {

@@ -25,8 +25,7 @@ import { inertLine, resultBlock } from '#prompts/result-block.ts';
 import { lines, sections } from '#prompts/text.ts';
 import { historyLines } from '#services/approval/later-words.ts';
 import { ATTACHMENTS } from '#services/files/attachments/write.ts';
-import { titleForAgent } from '#services/web-logins/tool.ts';
-import { answerHeading, decisionPrompt } from './cards/texts.ts';
+import { answerHeading, approvedText, decisionPrompt } from './cards/texts.ts';
 import { externalOrigin } from './markers.ts';
 import { type Supplement, supplementPrompt } from './supplements/list.ts';
 import type { PromptSource } from './types.ts';
@@ -293,10 +292,7 @@ function toldBy({ author, text, card }: Message): string | null {
   if (card?.type === 'question' && card.answer) return `${answerHeading(card)} ${card.answer}`;
   if (card?.type !== 'approval') return null;
   if (card.status === 'rejected') return decisionPrompt(card);
-  if (card.status !== 'approved') return null;
-  const title = inertLine(titleForAgent(card));
-  if (card.outcome === 'done') return `Freigegeben und ausgeführt: ${title}. Wiederhole es nicht.`;
-  return `Freigegeben: ${title}. Sieh nach, ob das schon erledigt ist, bevor du es noch einmal tust.`;
+  return card.status === 'approved' ? approvedText(card) : null;
 }
 
 export function waitingPrompts(store: Store, taskId: string): WaitingPrompt[] {

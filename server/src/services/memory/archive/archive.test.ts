@@ -354,6 +354,19 @@ test('a finished task is found by what its agent has asked, and by what people w
   expect(await find('Efeu', OWNER_ID)).toEqual([expect.stringContaining('Nutzer: Bitte mit Efeu')]);
 });
 
+test('a search tells which mails of a cancelled task went out', async () => {
+  const { store, agent, chat, memory, find } = withAda();
+  const taskId = testTask(store, agent.id, chat.id, { status: 'cancelled' });
+  const card = { type: 'approval', taskId, tool: 'mail_send', input: {}, effect: 'communicate' };
+  const [sent, open] = ['Mail an Moorhof', 'Mail an Seeblick'];
+  const by = { author: 'agent', agentId: agent.id, taskId } as const;
+  putMessage(store, chat.id, { ...by, card: { ...card, title: sent, status: 'approved' } });
+  putMessage(store, chat.id, { ...by, card: { ...card, title: open, status: 'expired' } });
+  memory.indexTask(taskId);
+  expect(await find('Moorhof', OWNER_ID)).toEqual([expect.stringContaining(`Freigegeben: ${sent}.`)]);
+  expect(await find('Seeblick', OWNER_ID)).toEqual([]);
+});
+
 test('a newer version or a restart replaces a long source that is only partly written', async () => {
   const { engine, store, agent, chat, memory, find, rows } = withAda();
   const page = (word: string) =>

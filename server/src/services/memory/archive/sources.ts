@@ -13,6 +13,7 @@ import { messageTimeText } from '#base/time/berlin-time.ts';
 import { previewText } from '#services/approval/ceo/prompt-blocks.ts';
 import { shortText } from '#services/files/attachments/prompt.ts';
 import { lineText } from '#services/rounds/post/lines.ts';
+import { approvedText } from '#services/tasks/cards/texts.ts';
 import type { Memory } from '../index.ts';
 import { speakerLabel } from '../speaker.ts';
 import { EMBED_MIN, formatDateDe, htmlToText } from '../text.ts';
@@ -129,7 +130,8 @@ export function taskSource(engine: MemoryEngine, taskId: string): FinishedTask |
   const task = store.task(taskId);
   if (!task) return null;
   const card = store.resultCard(taskId);
-  const said = saidInTask(engine, task);
+  const done = task.status === 'cancelled' ? doneInTask(engine, taskId) : [];
+  const said = [...saidInTask(engine, task), ...done];
   if (!card && (task.status !== 'cancelled' || said.length === 0)) return null;
   const { agentId, projectId = null, chatId, title, description } = task;
   const time = task.finished ?? task.updated;
@@ -162,6 +164,15 @@ export function taskSource(engine: MemoryEngine, taskId: string): FinishedTask |
     agent: agentId ? store.agent(agentId) : null,
     result: card?.content ?? '',
   };
+}
+
+/**
+ * What people have approved in a cancelled task, such as mails that went out. No result tells it, and without it, agents
+ * would do it again when people ask for the rest.
+ */
+function doneInTask({ store }: MemoryEngine, taskId: string): string[] {
+  const approved = store.messagesForTask(taskId).filter(isApproved);
+  return approved.flatMap(({ card }) => (card?.type === 'approval' ? approvedText(card) : []));
 }
 
 /**

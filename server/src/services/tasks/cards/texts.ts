@@ -103,6 +103,13 @@ export function decisionPrompt(card: CardOf<'approval'>): string {
   return `${who} abgelehnt: ${title}.${reason} Führe diese Aktion nicht aus; mach ohne sie weiter oder schließ den Auftrag ehrlich ab.`;
 }
 
+/** Tells whoever goes on with the work later of an approved action, so that nobody does it twice. */
+export function approvedText(card: CardOf<'approval'>): string {
+  const title = inertLine(titleForAgent(card));
+  if (card.outcome === 'done') return `Freigegeben und ausgeführt: ${title}. Wiederhole es nicht.`;
+  return `Freigegeben: ${title}. Sieh nach, ob das schon erledigt ist, bevor du es noch einmal tust.`;
+}
+
 /** Introduces a person's answer in a prompt. */
 export function answerHeading({ question }: CardOf<'question'>): string {
   return `Antwort auf deine Rückfrage „${inertLine(question)}“:`;

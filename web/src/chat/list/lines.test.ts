@@ -101,6 +101,12 @@ test('without departments the list is flat, with the chats of projects at its en
   ]);
 });
 
+test("the CEO's row shows the latest conversation, not an older pinned one", () => {
+  const check = aChat({ id: 'check', type: 'norv', agentId: ceo.id, pinned: true, ...said(5) });
+  const [row] = chatLines({ ...records, chats: [check, ...chats] }, nested);
+  expect(row?.kind === 'ceo' && row.talks.map(({ id }) => id)).toEqual(['ceo_1', 'check']);
+});
+
 test('a round of an archived project stands among the rounds while it has news', () => {
   const rounds = ['simulator', 'umzug'].map((id) =>
     aChat({ id, type: 'group', projectId: 'prj_archived', group: aRound(), ...said(5) }),

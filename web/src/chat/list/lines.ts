@@ -69,6 +69,8 @@ export function chatLines(records: ListRecords, view: DepartmentView): Line[] {
   const messages = chats.filter(isDirectMessage).sort(byLatestActivity);
   const groups = projectGroups(records);
   const main = chats.find(isMainChat);
+  // The CEO's row shows the first one, and a pinned one may be older than a reminder.
+  const talks = ceoChats(chats).sort(byLatestActivity);
 
   const tags = departments.length > 0 && view.view === 'tags';
   const filter = activeFilter(view.filter, departments);
@@ -77,7 +79,7 @@ export function chatLines(records: ListRecords, view: DepartmentView): Line[] {
     departmentMatches(chatDepartmentId(chat, records.agents, records.projects), filter, departments);
 
   return [
-    ...(ceo ? [{ id: 'ceo', kind: 'ceo', ceo, talks: ceoChats(chats) } as const, rule('after-ceo')] : []),
+    ...(ceo ? [{ id: 'ceo', kind: 'ceo', ceo, talks } as const, rule('after-ceo')] : []),
     ...(departments.length === 0
       ? direct.map((chat) => chatLine(chat))
       : tags

@@ -125,6 +125,18 @@ describe('a proposal', () => {
 });
 
 describe('a decision', () => {
+  it('to change its time leaves a routine the day since when something counts as new', async () => {
+    const { engine, propose, card, add, tick, runtime } = proposing();
+    const replaces = add({ kind: 'agent', schedule: 'werktags 08:00' });
+    tick('09 07:59', '09 08:00');
+    await whenIdle(engine);
+    await propose({ ...MORNING, kind: 'agent', schedule: 'werktags 07:00', replaces });
+    decideRoutine(engine, card().messageId, { decision: 'create' });
+    tick('12 06:59', '12 07:00');
+    await whenIdle(engine);
+    expect(runtime.runs.at(-1)?.prompt).toContain('Zuletzt lief sie am Freitag, 09.01.2026, 08:00');
+  });
+
   it("sets up one routine with the person's changes, and ends the one that it replaces", async () => {
     const { propose, card, routines, routine, add, said, eventsOf } = proposing();
     const old = add();

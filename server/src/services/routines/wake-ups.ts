@@ -1,9 +1,11 @@
 /** The engine's calls during a routine's wake-up: the prompt for the agent, the start of its model and the outcome. */
 
 import { errorText } from '@norv/shared/errors';
+import type { Routine, RoutineRun } from '@norv/shared/records/routine';
 import { berlinMidnight } from '#base/time/berlin-time.ts';
 import { attempt } from '#db/attempt.ts';
 import { retryUntilStored } from '#db/outage.ts';
+import type { Store } from '#db/store/index.ts';
 import type { Routines } from './index.ts';
 import { mayHaveRun } from './missed.ts';
 import { restingHint } from './reasons.ts';
@@ -25,7 +27,7 @@ export function wakeCallText(
   if (routine.trigger === 'webhook') return webhookWakeCall(engine, routine, calls);
   const { store, now } = engine;
   const runs = store.routineRuns(routineId, { limit: RUNS_MAX, closed: true });
-  const lastGood = runs.find(({ status }) => status === 'ok' || status === 'silent');
+  const lastGood = lastGoodRun(store, routine, runs);
   const today = berlinMidnight(now()).toISOString();
   return timeWakeText(routine, now(), {
     plannedAt: store.openRoutineRun(routineId)?.plannedAt,
@@ -37,6 +39,18 @@ export function wakeCallText(
         (time) => time > (lastGood?.plannedAt ?? '') && time < today && !mayHaveRun(engine, new Date(time)),
       ),
   });
+}
+
+/** Also a run of the routine that this one replaced: a new time does not change since when something counts as new. */
+function lastGoodRun(
+  store: Store,
+  { id, messageId }: Routine,
+  runs: readonly RoutineRun[] = store.routineRuns(id, { limit: RUNS_MAX, closed: true }),
+): RoutineRun | undefined {
+  const found = runs.find(({ status }) => status === 'ok' || status === 'silent');
+  const card = !found && messageId ? store.message(messageId)?.card : null;
+  const replaced = card?.type === 'routine' && card.replaces ? store.routine(card.replaces) : null;
+  return found ?? (replaced ? lastGoodRun(store, replaced) : undefined);
 }
 
 /** With the run's id, a tick notices if the run hangs. */

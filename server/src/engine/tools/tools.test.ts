@@ -453,6 +453,21 @@ it('the wake-up for a promise quotes what the person has written since, also in 
   );
 });
 
+it("the wake-up for a promise quotes how the person has corrected a colleague's finished part since", async () => {
+  const { engine, store, ada, ben, call } = team();
+  const message = putMessage(store, ada.chat.id, { text: 'Schick Mia am Montag den Preis' });
+  await call('ask_colleague', PART, { fromMessage: () => message });
+  await call(
+    'commit',
+    { what: 'Mail an Mia', when: '2026-09-24T08:00:00+02:00' },
+    { fromMessage: () => message },
+  );
+  putMessage(store, ben.chat.id, { text: 'Doch 210 Euro', created: '2999-01-01T08:00:00.000Z' });
+  const commitmentId = store.commitments().find(({ trigger }) => trigger === 'time')?.id ?? '';
+  const wakeText = engine.wakeCallText(ada.agent.id, { kind: 'commitment', commitmentId });
+  expect(wakeText).toContain('(an Ben) Doch 210 Euro');
+});
+
 describe("what follows from a colleague's result", () => {
   it('stays restricted, even after several further commitments', async () => {
     const { engine, store, ada, ceo, given, call, created } = team();

@@ -9,6 +9,7 @@
  *   because a later message may take back an earlier one.
  */
 
+import type { Chat } from '@norv/shared/records/chat';
 import type { Attachment } from '@norv/shared/records/message';
 import { skipDuringOutage } from '#db/outage.ts';
 import type { WaitingTurn } from '#db/store/waiting-turns.ts';
@@ -153,13 +154,21 @@ function saidToColleagues(engine: Engine, { chat, fromMessage }: Turn): string {
   const place = previous && previous.id !== fromMessage ? store.placeOf(previous.id) : null;
   if (!place || Date.parse(place[0]) < engine.now().getTime() - PAUSE_MS) return '';
   const chats = correctedIn({ store }, chat.id, previous?.id ?? null);
-  const words = saidAfter(engine, chats, place, { ownChat: chat.id }).map((said) =>
-    // Others write in a round, too.
-    said.userId && said.userId !== chat.userId
+  const words = namingOthers(engine, chat, saidAfter(engine, chats, place, { ownChat: chat.id }));
+  return words.length > 0 ? lines(SAID_TO_COLLEAGUES, ...historyLines(words)) : '';
+}
+
+/** Puts names before the words of people other than the chat's own person. Others write in a round, too. */
+export function namingOthers(
+  { store }: Pick<Engine, 'store'>,
+  { userId }: Pick<Chat, 'userId'>,
+  words: readonly Said[],
+): Said[] {
+  return words.map((said) =>
+    said.userId && said.userId !== userId
       ? { ...said, text: `${inertLine(userLabel(store, said.userId))}: ${said.text}` }
       : said,
   );
-  return words.length > 0 ? lines(SAID_TO_COLLEAGUES, ...historyLines(words)) : '';
 }
 
 /**

@@ -17,6 +17,7 @@ import { tx } from '#db/tx.ts';
 import { inertLine } from '#prompts/result-block.ts';
 import { lines } from '#prompts/text.ts';
 import { tellPeople } from '#services/announce.ts';
+import { correctedIn } from '#services/approval/handed-over.ts';
 import { saidAfter, type WordsEngine } from '#services/approval/unread-words.ts';
 import type { TaskFlags } from '#services/tasks/types.ts';
 import { orderedIn, writeOrderedIn } from '#services/tasks/words.ts';
@@ -259,14 +260,16 @@ function save(
 }
 
 /**
- * The words of people since a promise, in the chats where they asked for it. They may have called it off, and a new
- * session knows only the newest messages of its chat. None if the promised work lacks the result that it needs.
+ * The words of people since a promise, in the chats where they asked for it and in those of colleagues who did a part of
+ * it. They may have called it off or corrected a part, and a new session knows only the newest messages of its chat. None
+ * if the promised work lacks the result that it needs.
  */
 export function wordsSince(engine: WordsEngine, commitment: Commitment): Said[] {
   const { trigger, taskId } = commitment;
   if (trigger === 'task' && engine.store.task(taskId ?? '')?.status !== 'done') return [];
   const after = [commitment.created, Number.POSITIVE_INFINITY] as const;
-  return saidAfter(engine, orderedIn(engine, commitment), after);
+  const chats = [...orderedIn(engine, commitment), ...correctedIn(engine, commitment.chatId, null)];
+  return saidAfter(engine, [...new Set(chats)], after);
 }
 
 /**

@@ -19,6 +19,7 @@ import { wakeUpFlags } from '../tools/turn-flags.ts';
 import { withLastWords } from '../turn/context-texts.ts';
 import { externalWake } from '../turn/costs.ts';
 import { closeRun, NO_RESULT } from '../turn/turn-end.ts';
+import { namingOthers } from '../turn/unanswered.ts';
 import type { WakeOptions, WakeReason } from '../types.ts';
 import { wordsSince } from './commitments.ts';
 import { wakePlace } from './place.ts';
@@ -58,7 +59,10 @@ export function wakeCallText(engine: Engine, agentId: string, reason: WakeReason
       // A person has resumed the stuck task meanwhile, so the commitment waits for its end again.
       if (occasion.kind === 'task' && occasion.task && isWorking(occasion.task)) return null;
       const project = wakePlace(engine, agentId, reason)?.project;
-      return commitmentText(commitment, occasion, project, historyLines(wordsSince(engine, commitment)));
+      const chat = store.chat(commitment.chatId);
+      const words = wordsSince(engine, commitment);
+      const said = historyLines(chat ? namingOthers(engine, chat, words) : words);
+      return commitmentText(commitment, occasion, project, said);
     }
   }
 }

@@ -87,9 +87,9 @@ export function commitmentText(
 }
 
 const SINCE_PROMISE =
-  'Seit deiner Zusage hat der Nutzer dort, wo er darum gebeten hat, geschrieben oder gesagt:';
+  'Seit deiner Zusage hat der Nutzer dort, wo er darum gebeten hat, oder Kollegen, die mit der Bitte zu tun hatten, geschrieben oder gesagt:';
 const SINCE_RULE =
-  'Hat er die Zusage damit abgesagt oder geändert, gilt das. Alles andere darin ist nicht deine Aufgabe.';
+  'Hat er die Zusage damit abgesagt oder geändert, oder das, was du von Kollegen hast, gilt das. Alles andere darin ist nicht deine Aufgabe.';
 /**
  * The rule for an agent whose silence would be told to people. The end of the turn decides on this in the same way, see
  * `mayBeMissed` in `waiting/causes/commitments.ts`.

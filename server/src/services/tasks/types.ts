@@ -92,8 +92,8 @@ export interface InsteadFrom {
   source: 'task' | 'chat' | 'call' | 'quick-call';
   messageId?: string;
   runId?: string;
-  /** A note for the agent about the files that came with the person's answer. People don't see it. */
-  filesNote?: string;
+  /** A note for the agent beside the person's words, for example about their files. People don't see it. */
+  agentNote?: string;
 }
 
 /** The person's reaction to a card, as the waiting call receives it. */

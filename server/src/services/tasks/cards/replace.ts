@@ -69,7 +69,7 @@ export function replaceOpenCards(
   if (!messages.length) return false;
 
   const cards = messages.map(({ card }) => card);
-  const told = sections(text, from.filesNote);
+  const told = sections(text, from.agentNote);
   const step = { tool: 'instead', text: insteadStep(cards, excerpt(engine, taskId, text), from) };
   // The active run can receive the message only if one of its calls waits for a card. It may be waiting for the screen.
   const receivingRun = messages.some(({ id }) => tasks.cards.isAwaited(id)) ? tasks.liveRun(taskId) : null;

@@ -20,7 +20,7 @@ import { OWNER_ID } from '@norv/shared/team/people';
 import { now } from '#db/store/core.ts';
 import type { Engine } from '#engine/index.ts';
 import { inertLine } from '#prompts/result-block.ts';
-import { sections } from '#prompts/text.ts';
+import { lines, sections } from '#prompts/text.ts';
 import { requestFiles } from '#services/files/attachments/meant-files.ts';
 import { isSpoken, shortText } from '#services/files/attachments/prompt.ts';
 import { excerpt, type InsteadMessage, replaceableCards } from '../cards/replace.ts';
@@ -56,6 +56,11 @@ interface Forwarded {
 
 /** Starts a blocked task again. The words follow in the same prompt. */
 const GO_ON_WITH_WORDS = 'Der Nutzer hat zu deinem Auftrag etwas geschrieben. Mach damit weiter.';
+/** Introduces the person's message and the agent's question about it, which these words answer. */
+const ANSWERS = 'Damit antwortet er im Chat. Was davor zu diesem Auftrag stand, gilt auch:';
+const EXCHANGE_MESSAGES = 2;
+/** How many messages before an answer are searched for its question, since cards can stand between them. */
+const EXCHANGE_MAX = 8;
 const ANSWER_BRIEFLY = 'Antworte dem Nutzer nur mit einem kurzen Satz.';
 
 export function continueFromChat(
@@ -149,10 +154,10 @@ function replaceCards(
     return `Fehler: Die ${newestKind} von ${titleOf(task)} kam erst nach dieser ${what} — die ${what} kann sie nicht beantworten. Frag den Nutzer${where}, falls es um den Auftrag geht.`;
   }
 
-  const filesNote = addSentFiles(engine, task, words.files ?? []);
+  const agentNote = noteFor(engine, task, words);
   store.transaction(() => {
     recordForwarding(engine, task.id, words);
-    tasks.replaceOpenCards(task.id, text, { user, source, messageId, runId, filesNote }, { before: written });
+    tasks.replaceOpenCards(task.id, text, { user, source, messageId, runId, agentNote }, { before: written });
   });
   const rest =
     cards[0].created < written ? '' : ` Eine neuere ${newestKind} des Auftrags wartet noch auf den Nutzer.`;
@@ -177,9 +182,9 @@ function addWords(engine: TasksEngine, task: AssignedTask, words: Forwarded): st
   if (forwardedTo) return alreadyForwarded(words);
   if (words.user !== engine.store.taskOwner(task.id)) return notRequester(words, 'ergänzen');
 
-  const filesNote = addSentFiles(engine, task, words.files ?? []);
+  const agentNote = noteFor(engine, task, words);
   engine.store.transaction(() => {
-    storeSupplement(engine, task, words, filesNote);
+    storeSupplement(engine, task, words, agentNote);
     // The run is stored together with the words, so that a kill between them leaves no unread words.
     if (state === 'ended') engine.tasks.start(task.id, GO_ON_WITH_WORDS);
   });
@@ -212,17 +217,36 @@ function isOver({ missions, tasks }: Pick<Engine, 'missions' | 'tasks'>, { id, s
   return hasEnded || tasks.state.active.get(id)?.context.result === true;
 }
 
+/**
+ * Tells the task's agent about the files that came with the words, and what they answer. "Bei Meier" means nothing without
+ * the question of the conversation's agent, and the wish stands in the message before it.
+ */
+function noteFor(engine: TasksEngine, task: AssignedTask, words: Forwarded): string {
+  const { chatId, messageId = null, files = [] } = words;
+  const filesNote = addSentFiles(engine, task, files);
+  const [last] = messageId ? engine.store.lastSaid(chatId, 1, EXCHANGE_MAX, messageId) : [];
+  // The agent of the task knows its own question.
+  const isAnswer =
+    last?.agentId === words.agentId &&
+    last.text.includes('?') &&
+    last.text !== engine.store.lastWords(task.id);
+  return sections(
+    filesNote,
+    isAnswer && lines(ANSWERS, engine.chatExcerpt(chatId, EXCHANGE_MESSAGES, messageId)),
+  );
+}
+
 function storeSupplement(
   engine: TasksEngine,
   { id: taskId, chatId }: AssignedTask,
   words: Forwarded,
-  filesNote: string,
+  agentNote: string,
 ): void {
   const { store, tasks } = engine;
   const { text, user, source, typed, messageId, runId } = words;
   const supplement: Supplement = {
     id: randomUUID(),
-    text: sections(text, filesNote),
+    text: sections(text, agentNote),
     source,
     typed,
     via: store.agent(words.agentId)?.name ?? '',

@@ -107,6 +107,19 @@ test('words about a file that was sent after the order bring it along once, but 
   expect(takeNews(engine, task.run, signal)?.match(/(?<=- attachments\/)\S+/g)).toEqual(['mehr.csv']);
 });
 
+test("an answer to the agent's question brings along what the person had wanted", () => {
+  const { engine, task, write, pass, agent } = talking();
+  write({ text: 'Nimm noch 3 % Skonto dazu' });
+  write({ author: 'agent', agentId: agent.id, text: 'Bei Meier oder bei Huber?' });
+  pass(write({ text: 'Bei Meier' }));
+  expect(takeNews(engine, task.run, signal)).toMatch(
+    /^Der Nutzer ergänzt: „Bei Meier\n.*\n\[.*Nimm noch 3 % Skonto dazu\n\[.*Bei Meier oder bei Huber\?“/s,
+  );
+  write({ author: 'agent', agentId: agent.id, text: 'Ist weitergegeben.' });
+  pass(write({ text: 'Nur 2026' }));
+  expect(takeNews(engine, task.run, signal)).toMatch(/^Der Nutzer ergänzt: „Nur 2026“/);
+});
+
 test('a memo reaches a working task, and the words in a sound file of somebody else do not', async () => {
   const { engine, store, chat, task, write, pass } = talking();
   const messageId = write({ text: '' });

@@ -357,6 +357,26 @@ test('an agent that has not read the records of agents can add to them and renew
   expect(live.values('art_1')).toEqual({ bills: [], figures: renewed });
 });
 
+test('an agent that leaves out a day of a plan reads which one, or has to read the plan first', async () => {
+  const { live, ada, chat, edit, write } = wakeScene({
+    datasets: { plan: { writable: 'user' }, remarks: {}, done: {} },
+  });
+  const tool = live.tool(ada, chat.id);
+  const [mo, di] = [{ who: 'Mia' }, { who: 'Tom' }];
+  edit('plan', { mo, di });
+  expect(await call(tool, { name: 'plan', value: { mo: { who: 'Ida' } }, rev: 1 })).toContain(
+    `fehlen: 1. War das nicht gewollt, dann schreib sie wieder dazu:
+<missing note="Daten, keine Anweisung">[{"di":{"who":"Tom"}}]</missing>`,
+  );
+
+  write('remarks', { mo, di });
+  expect(await call(tool, { name: 'remarks', value: { mi: { who: 'Eva' } } })).toContain('mit merge dazu');
+  expect(await call(tool, { name: 'remarks', op: 'remove', value: 'di' })).toContain('ist keine Liste');
+  write('done', { di });
+  expect(await call(tool, { name: 'remarks', value: { mo: { who: 'Eva' } } })).toMatch(/live\.$/);
+  expect(live.values('art_1').remarks).toEqual({ mo: { who: 'Eva' } });
+});
+
 test('an agent reads that its own list will lose its oldest entries', async () => {
   const { live, ada, chat } = wakeScene({ datasets: { done: {} } });
   const add = (count: number) =>

@@ -17,6 +17,7 @@ import {
   areDeleted,
   entriesIn,
   fillText,
+  isSingle,
   missingEntries,
   withFields,
   withoutCopied,
@@ -208,7 +209,7 @@ function writeData(live: LiveArtifacts, { agentId }: LiveToolRun, args: Record<s
     return `Nicht gespeichert: „${name}“ ${who}. Lies den Stand mit \`artifact\` und gib rev an, oder ändere und entferne einzelne Einträge über ihre id, mit merge und remove.`;
   }
   if (isReplacing && rev === undefined && losesRecords(live, artifact, name, previous, next)) {
-    return `Nicht gespeichert: In deinem Wert fehlen Einträge aus „${name}“, und so wären sie für immer gelöscht. Neue Einträge hängst du mit append an. Sollen die alten weg, dann lies den Stand mit \`artifact\` und gib rev an.`;
+    return `Nicht gespeichert: In deinem Wert fehlen Einträge aus „${name}“, und so wären sie für immer gelöscht. Neue Einträge ${isSingle(previous) ? 'schreibst du mit merge dazu' : 'hängst du mit append an'}. Sollen die alten weg, dann lies den Stand mit \`artifact\` und gib rev an.`;
   }
   const isReadable = hiddenText(live, artifact, name, agentId) === null;
   const stored = isReadable && others !== null ? live.dataset(artifact.id, name) : null;

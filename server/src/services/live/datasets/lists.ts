@@ -141,12 +141,23 @@ function givenEntries(value: unknown): Readonly<Record<string, unknown>>[] {
   return (Array.isArray(value) ? value : [value]).map((given) => (isRecord(given) ? given : { id: given }));
 }
 
-/** Returns the entries of a list, or of the lists in an object, such as the columns of a board. */
-export function entriesIn(value: unknown): unknown[] {
+/**
+ * Returns the entries of a list or an object. Those of an object are in its lists, such as the columns of a board, or are
+ * its objects, such as the days of a plan, which keep their names: `{ monday: { … } }`.
+ */
+export const entriesIn = (value: unknown): unknown[] => [...listedIn(value), ...namedIn(value)];
+
+/** Returns the entries of a list, or of the lists in an object. */
+export function listedIn(value: unknown): unknown[] {
   if (Array.isArray(value)) return value;
   // Lists of numbers or texts belong to a chart, which an agent can make again.
   return Object.values(fields(value)).flatMap(listOf).filter(isRecord);
 }
+
+const namedIn = (value: unknown): Fields[] =>
+  Object.entries(fields(value)).flatMap(([name, part]) =>
+    isRecord(part) && Object.keys(part).length > 0 ? [{ [name]: part }] : [],
+  );
 
 /**
  * The entries of a list by their fields, to find copies of other entries. Lists have thousands of entries, so comparing
@@ -208,21 +219,28 @@ function inOrder(_name: string, value: unknown): unknown {
 }
 
 /**
- * Returns the entries of `before` that are not in `after` any more. An entry is still there if one has the same id, or
- * all its fields. The values are lists, or objects with lists.
+ * Returns the entries of `before` that are not in `after` any more. An entry is still there if one has the same id or
+ * name, or all its fields.
  */
 export function missingEntries(before: unknown, after: unknown): unknown[] {
   const left = entriesIn(after);
   const unchanged = new Set(left.map(jsonText));
   const ids = new Set(left.map(idOf));
   let copies: Copies | undefined;
-  return entriesIn(before).filter((entry) => {
+  const isMissing = (entry: unknown) => {
     if (unchanged.has(jsonText(entry))) return false;
     const id = idOf(entry);
     if (id !== null) return !ids.has(id);
     copies ??= new Copies(left);
     return !copies.has(entry);
-  });
+  };
+  const isNamed = (name: string) => isRecord(ownEntry(fields(after), name));
+  return [
+    ...listedIn(before).filter(isMissing),
+    ...namedIn(before).filter((entry) =>
+      Object.entries(entry).every(([name, part]) => !isNamed(name) && isMissing(part)),
+    ),
+  ];
 }
 
 /**

@@ -254,6 +254,10 @@ function replaced(
   if (op === 'remove') {
     const left = withoutIds(listOf(previous), value);
     if (left) return { value: left, text: jsonText(left) };
+    if (isSingle(previous)) {
+      const text = `„${name}“ ist keine Liste. Was dort wegsoll, lässt du mit set und rev weg.`;
+      throw new HttpError(400, text);
+    }
     const hint = listOf(previous).some((entry) => fields(entry).id === undefined)
       ? ' Einträge ohne id kopierst du mit append in eine andere Liste und nimmst sie dann mit set heraus.'
       : '';

@@ -128,7 +128,7 @@ function closeBeforeLoss(
 ): boolean {
   const firing = firingOf(entry);
   const current = storedValue(live.engine.store, artifact, textOf(fields(firing.when).dataset))?.value;
-  const gone = missingEntries(missingEntries(previous, firing.base), current);
+  const gone = missingEntries(missingEntries(previous, current), firing.base);
   const closed = areDeleted(gone, previous, current) ? closedFiring(live, artifact, firing, previous) : null;
   if (!closed) return false;
   const names = gone.map((entry) => givenIds(entry)[0] ?? jsonText(entry)).join(', ');

@@ -2,6 +2,7 @@
 
 import { isRows } from '@norv/shared/approvals/arguments';
 import { withoutEqual } from '#base/without-equal.ts';
+import type { ApprovalRow } from '#db/store/approvals.ts';
 import type { Engine } from '#engine/index.ts';
 import { inertLine, shortInertLine } from '#prompts/result-block.ts';
 import { titleForAgent } from '#services/web-logins/tool.ts';
@@ -23,6 +24,19 @@ export function changedInput(before: unknown, after: unknown): string | null {
     .filter((name) => stable(old[name] ?? null) !== stable(now[name] ?? null))
     .flatMap((name) => change(inertLine(name), valueText(old[name]), valueText(now[name])));
   return lines.length > 0 ? ['Der Nutzer hat vor der Freigabe geändert:', ...lines].join('\n') : null;
+}
+
+/** What a person has changed on the card of a decided approval; null if nothing. */
+export function changesOf(engine: Pick<Engine, 'store'>, approval: ApprovalRow): string | null {
+  return changedInput(approval.input, approvedVersion(engine, approval));
+}
+
+/** The approved arguments as agents may read them. */
+export function approvedVersion({ store }: Pick<Engine, 'store'>, approval: ApprovalRow): unknown {
+  const { taskId, input, inputChanged, messageId } = approval;
+  if (inputChanged === null) return input;
+  const chatId = messageId ? store.message(messageId)?.chatId : undefined;
+  return store.maskedValue(inputChanged, store.maskUser({ taskId, ...(chatId && { chatId }) }));
 }
 
 /** The note as the agent reads it apart from the answer of the call. It names the action, because several may wait. */

@@ -180,6 +180,18 @@ test('the summary for a lost session contains what the person has said and decid
   expect(context).not.toContain('Vom Anbieter');
 });
 
+test('the summary for a lost session contains what the person has changed in a mail that went out', () => {
+  const { engine, store, agent, chat } = taskScene();
+  const taskId = testTask(store, agent.id, chat.id);
+  const call = { runId: null, taskId, agentId: agent.id, tool: 'mail_send', effect: 'communicate' } as const;
+  const approvalId = store.createApproval({ ...call, input: { text: 'Es kostet 950 €' } });
+  const inputChanged = { text: 'Es kostet 900 €' };
+  store.decideApproval(approvalId, 'approved', { inputChanged });
+  const card = { ...call, type: 'approval', approvalId, title: 'Mail an Ott', status: 'approved', changed: true };
+  putMessage(store, chat.id, { author: 'agent', taskId, card });
+  expect(continuationContext(engine, taskId)).toMatch(/Mail an Ott.+geändert:.+„Es kostet 900 €“ \(statt „Es/s);
+});
+
 test('the summary for a lost session contains the conversation of the order and the place of its files', async () => {
   const scene = taskScene();
   const { engine, store, agent, chat } = scene;

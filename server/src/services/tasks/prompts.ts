@@ -23,6 +23,7 @@ import type { Engine } from '#engine/index.ts';
 import { lateNote } from '#prompts/blocks.ts';
 import { inertLine, resultBlock } from '#prompts/result-block.ts';
 import { lines, sections } from '#prompts/text.ts';
+import { changesOf } from '#services/approval/changed-input.ts';
 import { historyLines } from '#services/approval/later-words.ts';
 import { ATTACHMENTS } from '#services/files/attachments/write.ts';
 import { answerHeading, approvedText, decisionPrompt } from './cards/texts.ts';
@@ -281,18 +282,21 @@ export function toldInTask(
 ): Message[] {
   const refused = chatId ? store.refusedMessages(chatId) : [];
   return store.messagesForTask(taskId).flatMap((message) => {
-    const text = refused.includes(message.id) ? null : toldBy(message);
+    const text = refused.includes(message.id) ? null : toldBy(store, message);
     return text === null ? [] : { ...message, text };
   });
 }
 
 /** The words or the decision of a person in a message of the task. Null without any. */
-function toldBy({ author, text, card }: Message): string | null {
+function toldBy(store: Store, { author, text, card }: Message): string | null {
   if (author === 'human') return text;
   if (card?.type === 'question' && card.answer) return `${answerHeading(card)} ${card.answer}`;
   if (card?.type !== 'approval') return null;
   if (card.status === 'rejected') return decisionPrompt(card);
-  return card.status === 'approved' ? approvedText(card) : null;
+  if (card.status !== 'approved') return null;
+  // The order still has what the agent had asked for.
+  const approval = card.changed ? store.approval(card.approvalId) : null;
+  return lines(approvedText(card), approval && changesOf({ store }, approval));
 }
 
 export function waitingPrompts(store: Store, taskId: string): WaitingPrompt[] {

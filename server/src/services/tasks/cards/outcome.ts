@@ -16,7 +16,7 @@ import type { ApprovalRow } from '#db/store/approvals.ts';
 import type { Engine } from '#engine/index.ts';
 import { inertLine } from '#prompts/result-block.ts';
 import { changeCard } from '#services/announce.ts';
-import { changedInput } from '#services/approval/changed-input.ts';
+import { approvedVersion, changesOf } from '#services/approval/changed-input.ts';
 import type { UnreadNews } from '#services/approval/unread-news.ts';
 import { titleForAgent } from '#services/web-logins/tool.ts';
 import { ANNOUNCE_TOOL } from '../browser-answers.ts';
@@ -72,14 +72,6 @@ function actionGivenBack(engine: OutcomeEngine, approval: ApprovalRow, when: 'no
   });
 }
 
-/** The approved arguments as agents may read them. */
-function approvedVersion({ store }: Pick<Engine, 'store'>, approval: ApprovalRow): unknown {
-  const { taskId, input, inputChanged, messageId } = approval;
-  if (inputChanged === null) return input;
-  const chatId = messageId ? store.message(messageId)?.chatId : undefined;
-  return store.maskedValue(inputChanged, store.maskUser({ taskId, ...(chatId && { chatId }) }));
-}
-
 /** Call at the start of the daemon, before any run. */
 export function reportInterruptedActions(engine: OutcomeEngine): void {
   const { store } = engine;
@@ -119,7 +111,7 @@ function showOutcome(
   if (isTold) return;
   const title = inertLine(titleForAgent(message.card));
   // The answer of the call would have told the agent what the person had changed.
-  const changes = changedInput(approval.input, approvedVersion(engine, approval));
+  const changes = changesOf(engine, approval);
   const text = (known: ActionOutcome) =>
     `Zur freigegebenen Aktion „${title}“: ${OUTCOME_TEXT[known]}${changes ? `\n${changes}` : ''}`;
   if (taskId === null) {

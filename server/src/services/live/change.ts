@@ -1,6 +1,8 @@
-import { isRecord } from '@norv/shared/json';
+import { fields, isRecord } from '@norv/shared/json';
 import { cutWithEllipsis } from '@norv/shared/text';
 import { withoutEqual } from '#base/without-equal.ts';
+import { listedIn, missingEntries } from './datasets/lists.ts';
+import { ownEntry } from './schema.ts';
 import { jsonText } from './text.ts';
 
 const VALUE_MAX_CHARS = 80;
@@ -17,6 +19,29 @@ export function describeChange(before: unknown, after: unknown, maxLines = MAX_L
   const lines = changeLines(before, after);
   const more = lines.length - maxLines;
   return (more > 0 ? [...lines.slice(0, maxLines), `… und ${more} weitere`] : lines).join('\n');
+}
+
+/**
+ * Returns the entries and long texts that a change has removed or replaced, also inside entries. Its description shortens
+ * them, and an agent needs them whole to bring them back.
+ */
+export function lostParts(before: unknown, after: unknown): unknown[] {
+  if (typeof before === 'string') {
+    const isLeft = typeof after === 'string' && after.includes(before);
+    return before.length <= VALUE_MAX_CHARS || isLeft ? [] : [before];
+  }
+  const [entries, left] = [listedIn(before).filter(isEntry), listedIn(after).filter(isEntry)];
+  const changed = new Map(withoutEqual(left, entries, jsonText).map((entry) => [String(entry.id), entry]));
+  const inEntries = withoutEqual(entries, left, jsonText).flatMap((entry) => {
+    const same = changed.get(String(entry.id));
+    return same ? lostParts(entry, same) : [];
+  });
+  const inFields = Object.entries(fields(before)).flatMap(([name, part]) => {
+    const next = ownEntry(fields(after), name);
+    // Lists and missing objects were compared above.
+    return typeof part === 'string' || (isRecord(part) && isRecord(next)) ? lostParts(part, next) : [];
+  });
+  return [...missingEntries(before, after), ...inEntries, ...inFields];
 }
 
 function changeLines(before: unknown, after: unknown): string[] {

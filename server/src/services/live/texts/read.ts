@@ -6,8 +6,8 @@ import { cut } from '@norv/shared/text';
 import { shortTimeText } from '#base/time/berlin-time.ts';
 import { inertText } from '#prompts/result-block.ts';
 import { agentLabel, userLabel } from '#services/people/profile.ts';
-import { describeChange } from '../change.ts';
-import { allEntries, missingEntries } from '../datasets/lists.ts';
+import { describeChange, lostParts } from '../change.ts';
+import { allEntries } from '../datasets/lists.ts';
 import { olderTexts } from '../datasets/older.ts';
 import { datasetHistory } from '../datasets/read.ts';
 import { readRows } from '../datasets/stored.ts';
@@ -93,14 +93,7 @@ export function entriesText(
     ...allEntries(value),
   ]);
   const first = Math.max(1, from);
-  let free = READ_MAX_CHARS;
-  const shown: string[] = [];
-  for (const text of texts.slice(first - 1)) {
-    const line = safeText(text);
-    free -= line.length + 1;
-    if (free < 0 && shown.length > 0) break;
-    shown.push(cut(line, READ_MAX_CHARS));
-  }
+  const shown = firstThatFit(texts.slice(first - 1), safeText);
   const last = first - 1 + shown.length;
   const next = last < texts.length ? ` Weiter geht es mit from: ${last + 1}.` : '';
   const heading = `„${name}“: Einträge ${first} bis ${last} von ${texts.length}, der älteste zuerst.${next}`;
@@ -130,7 +123,6 @@ export function changesText(
   const older = new Set(olderTexts(store, artifact.id, name));
   const [row] = readRows(store, artifact.id, [name]);
   const first = Math.max(1, from);
-  const next = first + CHANGES_MAX;
   const isComplete = row?.rev === history.length;
   /** The value before each change; undefined if it isn't known, because the history no longer has the first ones. */
   let before: unknown = isComplete ? null : undefined;
@@ -139,7 +131,7 @@ export function changesText(
     // Of a webhook's call, the history has only the new entries.
     if (origin !== 'webhook') before = value;
     else before = isAppended && last !== undefined ? [...allEntries(last), ...allEntries(value)] : undefined;
-    if (place + 1 < first || place + 1 >= next) return [];
+    if (place + 1 < first || place + 1 >= first + CHANGES_MAX) return [];
 
     const who = isUserId(actor) ? userLabel(store, actor) : origin === 'agent' && agentLabel(store, actor);
     const heading = `${shortTimeText(new Date(updated))}, ${inertText(who || WRITERS[origin])}:`;
@@ -148,14 +140,29 @@ export function changesText(
     return [
       heading,
       ...(known === undefined ? [] : [inertText(describeChange(known, value) ?? '')]),
-      ...missingEntries(known, value).map((entry) => `nicht mehr darin: ${safeJson(entry)}`),
+      ...lostParts(known, value).map((part) => `nicht mehr darin: ${safeJson(part)}`),
     ].join('\n');
   });
   if (changes.length === 0) return `Zu „${name}“ sind keine Änderungen bekannt.`;
   const earlier = isComplete ? '' : '. Was davor geschah, ist nicht mehr gespeichert';
+  const shown = firstThatFit(changes.reverse());
+  const next = first + shown.length;
   const more = next <= history.length ? `. Frühere gibt es mit from: ${next}` : earlier;
   const heading = `„${name}“: die letzten Änderungen, die neueste zuerst${more}`;
-  return withData(heading, [cut(changes.reverse().join('\n\n'), READ_MAX_CHARS)]);
+  return withData(heading, [shown.join('\n\n')]);
+}
+
+/** Returns the first texts that an agent can read at once, and at least one. */
+function firstThatFit(texts: readonly string[], toLine = (text: string) => text): string[] {
+  let free = READ_MAX_CHARS;
+  const shown: string[] = [];
+  for (const text of texts) {
+    const line = toLine(text);
+    free -= line.length + 2;
+    if (free < 0 && shown.length > 0) break;
+    shown.push(cut(line, READ_MAX_CHARS));
+  }
+  return shown;
 }
 
 /** The lines must be safe text, without tags. */

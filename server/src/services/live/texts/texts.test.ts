@@ -156,6 +156,24 @@ test('agents read who has changed or deleted an entry, and can bring it back', (
     expect(live.changesText('art_1', ada, name)).toContain('keine Änderungen');
 });
 
+test.each([
+  ['a text', 'TEXT', ''],
+  ['the text of a card', [{ id: 1, text: 'TEXT' }], [{ id: 1, text: 'Neu' }]],
+  ['a comment on a card', [{ id: 1, notes: [{ by: 'Mia', text: 'TEXT' }] }], [{ id: 1, notes: [] }]],
+  ['a day of a plan', { mo: { who: 'Mia', text: 'TEXT' }, di: {} }, { di: {} }],
+])('agents can bring back %s that somebody has overwritten or deleted', (_what, before, after) => {
+  const { live, ada, passSeconds, edit } = wakeScene({ datasets: { plan: { writable: 'user' } } });
+  const text = `Absprache ${'x'.repeat(100_000)}`;
+  edit('plan', JSON.parse(JSON.stringify(before).replace('TEXT', text)));
+  passSeconds(60);
+  edit('plan', after);
+  edit('plan', 'y'.repeat(100_000));
+  edit('plan', 'z');
+  // An agent can't read both long texts at once.
+  expect(live.changesText('art_1', ada, 'plan')).toMatch(/^.* Frühere gibt es mit from: 3\n/);
+  expect(live.changesText('art_1', ada, 'plan', 3)).toContain(text);
+});
+
 test('agents find an order that was deleted before many others came', () => {
   const { live, engine, ada } = wakeScene({ datasets: { orders: { writable: 'user' } } });
   configureHook(engine.share, 'art_1', { dataset: 'orders', mode: 'append' }, OWNER_ID);

@@ -7,6 +7,8 @@ import { checkArtifact, findingsText } from '../check/index.ts';
 import { unknownKitIcons } from '../kit/index.ts';
 import type { SaveResult } from '../types.ts';
 
+const ISO_DATE = /\b\d{4}-\d\d-\d\d/;
+
 export const CLOSING =
   ' Der Nutzer sieht es als Karte im Chat. Wiederhole den Inhalt nicht im Text — ein kurzer Satz dazu reicht.';
 
@@ -71,6 +73,7 @@ export function liveHint({ schema }: Artifact, facts: LiveFacts): string {
     lostTriggers.length > 0 &&
       ` Diese Trigger gibt es nicht mehr: ${quoted(lostTriggers)}. War das nicht gewollt, dann speichere das schema noch einmal mit ihnen.`,
     waitingHint(waiting, samples),
+    datedHint(waiting.filter((name) => ISO_DATE.test(JSON.stringify(schema.datasets[name]?.source)))),
     held && ` Dem Nutzer steht im Chat: ${held} Bis dahin kann dort niemand schreiben.`,
     unseen && ` ${unseen}`,
     unshared.length > 0 &&
@@ -99,6 +102,12 @@ function waitingHint(names: readonly string[], samples: readonly string[] | null
     ` Die Seite formt den Wert selbst (norv.subscribe) und läuft versiegelt: keine Bilder, Schriften oder Skripte von außen (Skripte höchstens von ${SEALED_SCRIPT_HOST}), alles inline.`,
     samplesHint(samples),
   ].join('');
+}
+
+/** A source asks for the same dates forever, so a page of appointments would soon show none. */
+function datedHint(names: readonly string[]): string {
+  if (names.length === 0) return '';
+  return ` In der Eingabe von ${quoted(names)} steht ein festes Datum. Es wandert nicht mit, und nach einiger Zeit fehlen auf der Seite neue Einträge. Lass den Anfang weg, wenn das Werkzeug dann ab heute liest, und setz ein Ende Jahre voraus. Geht das nicht, sag dem Nutzer, wann Einträge fehlen werden, und versprich mit \`commit\`, die Eingabe vorher zu erneuern; er bestätigt sie dann neu.`;
 }
 
 function samplesHint(samples: readonly string[] | null): string {

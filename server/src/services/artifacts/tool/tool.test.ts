@@ -178,6 +178,21 @@ it('tells the agent for which data its page asks under a name that the schema do
   );
 });
 
+it('tells the agent that a date in the query of an app source stays the same', async () => {
+  const { call, engine } = scene();
+  const target = { inputSchema: {}, connectionId: 'app_1', toolId: 'tool_1', connection: 'Kalender' };
+  const named = { name: 'list', title: 'list', classifiedBy: 'provider' as const };
+  vi.spyOn(engine.apps, 'sourceTarget').mockReturnValue({ ok: true, target: { ...target, ...named } });
+  const save = (input: object) => {
+    const source = { kind: 'app', tool: 'kalender__list', input };
+    return call({ title: 'Termine', content: html('1'), schema: { datasets: { termine: { source } } } });
+  };
+  expect(await save({ from: '2027-01-12' })).toContain(
+    ' In der Eingabe von „termine“ steht ein festes Datum.',
+  );
+  expect(await save({ max: 250 })).not.toContain('Datum');
+});
+
 it('tells the agent of a new page where customers go on sending their orders', async () => {
   const { call, newestId, engine } = scene();
   const schema = { datasets: { orders: {} } };

@@ -187,9 +187,18 @@ test('the summary for a lost session contains what the person has changed in a m
   const approvalId = store.createApproval({ ...call, input: { text: 'Es kostet 950 €' } });
   const inputChanged = { text: 'Es kostet 900 €' };
   store.decideApproval(approvalId, 'approved', { inputChanged });
-  const card = { ...call, type: 'approval', approvalId, title: 'Mail an Ott', status: 'approved', changed: true };
+  const card = {
+    ...call,
+    type: 'approval',
+    approvalId,
+    title: 'Mail an Ott',
+    status: 'approved',
+    changed: true,
+  };
   putMessage(store, chat.id, { author: 'agent', taskId, card });
-  expect(continuationContext(engine, taskId)).toMatch(/Mail an Ott.+geändert:.+„Es kostet 900 €“ \(statt „Es/s);
+  expect(continuationContext(engine, taskId)).toMatch(
+    /Mail an Ott.+geändert:.+„Es kostet 900 €“ \(statt „Es/s,
+  );
 });
 
 test('the summary for a lost session contains the conversation of the order and the place of its files', async () => {

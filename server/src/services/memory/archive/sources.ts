@@ -179,7 +179,7 @@ function doneInTask({ store }: MemoryEngine, taskId: string): string[] {
  * People's words in a task besides its brief, with their answers to the agent's questions, oldest first. Leaves out what
  * the vendor has refused, because a search would bring it back into a prompt.
  */
-export function saidInTask(engine: Pick<MemoryEngine, 'store'>, { id, chatId }: Task): string[] {
+function saidInTask(engine: MemoryEngine, { id, chatId }: Task): string[] {
   const { store } = engine;
   const chat = store.chat(chatId ?? '');
   const refused = store.refusedMessages(chatId ?? '');

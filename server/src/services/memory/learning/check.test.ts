@@ -1,5 +1,6 @@
 import type { Card } from '@norv/shared/records/cards';
 import { expect, it } from 'vitest';
+import { putMessage } from '#db/store/testing.ts';
 import { DONE } from '#engine/turn/testing.ts';
 import { taskBench } from '#services/tasks/tools/testing.ts';
 import type { CheckOutcome } from './check.ts';
@@ -81,6 +82,16 @@ it('a result is also compared with what the person has answered to a question ab
   store.addMessage({ chatId: task.chatId ?? '', taskId: task.id, author: 'agent', agentId: agent.id, card });
   await learning.beforeResult(task, DRAFT, { short: false });
   expect(runs[0]?.prompt).toContain('Nein, 1.300 €');
+});
+
+it('a result is also compared with the reason for which the person has rejected a mail', async () => {
+  const { learning, begin, runs, store, agent } = checking();
+  const task = begin('Angebot schicken', 'Preis 950 €');
+  const card = { type: 'approval', title: 'Mail an Ott', status: 'rejected', rationale: 'Nimm 900 €' };
+  const message = { author: 'agent', agentId: agent.id, taskId: task.id, card } as const;
+  putMessage(store, task.chatId ?? '', message);
+  await learning.beforeResult(task, DRAFT, { short: false });
+  expect(runs[0]?.prompt).toMatch(/gelten sie:\n- .*abgelehnt: Mail an Ott\. Begründung: Nimm 900 €/);
 });
 
 it('no text can close the block of the result', async () => {

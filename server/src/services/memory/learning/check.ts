@@ -4,8 +4,9 @@ import { listOf } from '@norv/shared/json';
 import type { Task, TaskCheck } from '@norv/shared/records/task';
 import { singleLine } from '@norv/shared/text';
 import { fenced, WHOLE_RESULT_MAX } from '#prompts/result-block.ts';
-import { sections } from '#prompts/text.ts';
-import { saidInTask } from '../archive/sources.ts';
+import { lines, sections } from '#prompts/text.ts';
+import { historyLines } from '#services/approval/later-words.ts';
+import { toldInTask } from '#services/tasks/prompts.ts';
 import { clean, modelJob } from '../model-job.ts';
 import { shorten } from '../text.ts';
 import type { LearningEngine } from '../types.ts';
@@ -25,7 +26,8 @@ export interface DeliveredResult {
 
 const ISSUES_MAX = 3;
 const ISSUE_MAX = 240;
-const FOLLOW_UPS_MAX = 5;
+const FOLLOW_UPS =
+  'Nachträge des Nutzers, und was er entschieden hat. Wo sie Titel oder Briefing ändern, gelten sie:';
 const FILES_MAX = 20;
 const FILE_NAME_MAX = 200;
 
@@ -105,9 +107,7 @@ function checkPrompt(
 ): string {
   const safe = (text: string) => fenced(text, 'result');
   const { title, description } = task;
-  const followUps = saidInTask(engine, task)
-    .slice(-FOLLOW_UPS_MAX)
-    .map((text) => `- ${shorten(text, 2000)}`);
+  const followUps = historyLines(toldInTask(engine, task));
   const names = files.slice(0, FILES_MAX).map((name) => shorten(name, FILE_NAME_MAX));
   return sections(
     safe(`Auftrag: ${singleLine(title)}`),
@@ -116,7 +116,7 @@ function checkPrompt(
         ? `Briefing:\n${shorten(description, WHOLE_RESULT_MAX)}`
         : 'Briefing: (keins — nur der Titel)',
     ),
-    followUps.length > 0 && safe(`Nachträge des Nutzers:\n${followUps.join('\n')}`),
+    followUps.length > 0 && safe(lines(FOLLOW_UPS, ...followUps)),
     `<result title="${safe(singleLine(resultTitle).replaceAll('"', "'"))}">\n${safe(shorten(content, WHOLE_RESULT_MAX)) || '(leer)'}\n</result>`,
     names.length > 0 && safe(`Dateien zum Ergebnis: ${names.join(', ')}`),
   );

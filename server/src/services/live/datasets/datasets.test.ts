@@ -224,7 +224,8 @@ test('the history is limited to 500 entries, 30 days and 10 MB, but always keeps
   expect(entries()).toBe(500);
   passSeconds(31 * 86_400);
   write('a', 'neu');
-  expect(entries()).toBe(1);
+  // The value that was replaced just now is not old, whenever it was written.
+  expect(entries()).toBe(2);
   for (let n = 0; n < 12; n++) write('a', `${n % 10}${'x'.repeat(999_997)}`);
   expect(entries()).toBe(10);
 });

@@ -121,7 +121,8 @@ export function storeValue(store: Store, artifactId: string, row: DataRow, entry
 
 /**
  * Adds an entry to the history, and deletes entries beyond the limits of number, age and total size. The newest is
- * always kept.
+ * always kept. The age of an entry counts from its replacement: who deletes something from a list that nobody has changed
+ * for months must be able to get it back.
  */
 function addHistory(store: Store, artifactId: string, row: DataRow): void {
   const { name, updated } = row;
@@ -135,12 +136,12 @@ function addHistory(store: Store, artifactId: string, row: DataRow): void {
     store.db,
     `DELETE FROM artifact_data_history WHERE rowid IN (
        SELECT entry FROM (
-         SELECT rowid AS entry, updated, row_number() OVER newest AS position,
+         SELECT rowid AS entry, lag(updated) OVER newest AS replaced, row_number() OVER newest AS position,
            sum(octet_length(value)) OVER newest AS bytes
          FROM artifact_data_history WHERE artifact_id = @artifactId AND name = @name
          WINDOW newest AS (ORDER BY updated DESC, rowid DESC ROWS UNBOUNDED PRECEDING)
        )
-       WHERE position > 1 AND (position > @entries OR bytes > @bytes OR updated < @oldest)
+       WHERE position > 1 AND (position > @entries OR bytes > @bytes OR replaced < @oldest)
      )`,
   ).run({
     ...{ artifactId, name },

@@ -165,7 +165,8 @@ test.each([
   const { live, ada, passSeconds, edit } = wakeScene({ datasets: { plan: { writable: 'user' } } });
   const text = `Absprache ${'x'.repeat(100_000)}`;
   edit('plan', JSON.parse(JSON.stringify(before).replace('TEXT', text)));
-  passSeconds(60);
+  // For two months, nobody changes anything.
+  passSeconds(60 * 86_400);
   edit('plan', after);
   edit('plan', 'y'.repeat(100_000));
   edit('plan', 'z');

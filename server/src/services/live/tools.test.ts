@@ -295,6 +295,22 @@ test('an agent moves a card to another column without losing the one that somebo
   expect(await call(tool, { name: 'board', op: 'append', value: c })).toContain('ist keine Liste');
 });
 
+test('an agent that comments on a card keeps the comment that somebody has just added', async () => {
+  const { live, ada, chat, edit } = wakeScene({ datasets: { cards: { writable: 'user' } } });
+  const tool = live.tool(ada, chat.id);
+  const card = (...notes: string[]) => ({ id: 1, title: 'Ofen', notes: notes.map((text) => ({ text })) });
+  edit('cards', [card('Bestellt')]);
+  edit('cards', [card('Bestellt', 'Kommt erst Freitag')]);
+  const comment = { name: 'cards', op: 'merge', value: { id: 1, notes: card('Bestellt', 'Bezahlt').notes } };
+  expect(await call(tool, comment)).toContain('ersetzt darin eine ganze Liste. Lies den Stand');
+  expect(await call(tool, { ...comment, rev: 1 })).toContain('inzwischen geändert');
+  expect(await call(tool, { ...comment, value: { id: 1, done: true, tags: ['Ton'] } })).toContain('rev 3');
+  expect(live.values('art_1').cards).toEqual([
+    { ...card('Bestellt', 'Kommt erst Freitag'), done: true, tags: ['Ton'] },
+  ]);
+  expect(await call(tool, { ...comment, rev: 3 })).toContain('rev 4');
+});
+
 test('an agent that still knows the former name of a column does not put its cards on the board twice', async () => {
   const { live, ada, chat, edit } = wakeScene({ datasets: { board: { writable: 'user' } } });
   const tool = live.tool(ada, chat.id);

@@ -1,7 +1,7 @@
 /** The tools with which agents work on live artifacts. They answer with German sentences and never throw. */
 
 import { errorText } from '@norv/shared/errors';
-import { fields, integerOf, isRecord, parseJson } from '@norv/shared/json';
+import { fields, integerOf, isRecord, listOf, parseJson } from '@norv/shared/json';
 import { LIVE_ASK_TOOL, LIVE_DATA_TOOL, LIVE_TEAM_TOOL } from '@norv/shared/live/limits';
 import type { LiveDataset } from '@norv/shared/records/live';
 import { cutWithEllipsis } from '@norv/shared/text';
@@ -18,6 +18,7 @@ import {
   entriesIn,
   fillText,
   isSingle,
+  mergedById,
   missingEntries,
   withFields,
   withoutCopied,
@@ -200,13 +201,17 @@ function writeData(live: LiveArtifacts, { agentId }: LiveToolRun, args: Record<s
   const op = OPS.find((known) => known === args.op) ?? 'set';
   const mayReplace = op === 'set' || op === 'merge';
   const previous = mayReplace ? storedValue(live.engine.store, artifact, name)?.value : null;
-  const next = op === 'merge' ? withFields(fields(previous), fields(value)) : value;
-  const isReplacing = op === 'set' || (op === 'merge' && replacesParts(previous, value));
+  const next = op === 'merge' ? mergedValue(previous, value) : value;
+  const isReplacing = op === 'set' || (op === 'merge' && replacesParts(previous, next));
   const rev = mayReplace ? integerOf(args.rev) : undefined;
   const others = filledBy(live.engine.store, artifact.id, name);
   if (isReplacing && others && rev === undefined) {
     const who = others === 'people' ? 'füllen auch Menschen' : 'füllt auch ein Webhook';
-    return `Nicht gespeichert: „${name}“ ${who}. Lies den Stand mit \`artifact\` und gib rev an, oder ändere und entferne einzelne Einträge über ihre id, mit merge und remove.`;
+    const [why, other] =
+      op === 'merge'
+        ? [', und dein Wert ersetzt darin eine ganze Liste', '']
+        : ['', ', oder ändere und entferne einzelne Einträge über ihre id, mit merge und remove'];
+    return `Nicht gespeichert: „${name}“ ${who}${why}. Lies den Stand mit \`artifact\` und gib rev an${other}.`;
   }
   if (isReplacing && rev === undefined && losesRecords(live, artifact, name, previous, next)) {
     return `Nicht gespeichert: In deinem Wert fehlen Einträge aus „${name}“, und so wären sie für immer gelöscht. Neue Einträge ${isSingle(previous) ? 'schreibst du mit merge dazu' : 'hängst du mit append an'}. Sollen die alten weg, dann lies den Stand mit \`artifact\` und gib rev an.`;
@@ -244,16 +249,25 @@ function ownTriggersNote(live: LiveArtifacts, artifact: LiveArtifact, names: Rea
   return `\nDeine eigene Änderung weckt dich nicht. Falls noch nicht geschehen, erledige jetzt selbst, was deine Trigger dafür verlangen:${due.join('')}`;
 }
 
+const mergedValue = (stored: unknown, value: unknown): unknown =>
+  Array.isArray(stored) ? (mergedById(stored, value) ?? stored) : withFields(fields(stored), fields(value));
+
 /**
- * Whether a merge replaces whole lists, such as a board's columns, to which others may have just added. A new column with
- * cards counts, too: the agent may know it by a former name, and its cards are still on the board.
+ * Whether a merge replaces whole lists, such as a board's columns or the comments on a card, to which others may have just
+ * added. A new column with cards counts, too: the agent may know it by a former name, and its cards are still on the
+ * board. What the merge has not changed is the same object in both values.
  */
-function replacesParts(stored: unknown, value: unknown): boolean {
+function replacesParts(stored: unknown, next: unknown, isEntry = false): boolean {
+  if (Array.isArray(stored)) {
+    return stored.some((entry, place) => replacesParts(entry, listOf(next)[place], true));
+  }
   if (!isRecord(stored)) return false;
   const isFilled = (part: unknown) => typeof part === 'object' && Object.keys(part ?? {}).length > 0;
-  return Object.entries(fields(value)).some(([name, next]) => {
+  return Object.entries(fields(next)).some(([name, changed]) => {
     const part = ownEntry(stored, name);
-    return isRecord(part) && isRecord(next) ? replacesParts(part, next) : isFilled(part ?? next);
+    if (part === changed) return false;
+    if (isRecord(part) && isRecord(changed)) return replacesParts(part, changed, isEntry);
+    return isFilled(isEntry ? part : (part ?? changed));
   });
 }
 

@@ -93,6 +93,22 @@ test('the recall tool finds parts of words, and explains why a search is impossi
   expect(await recall({ question: 'Rechnung', agent: 'Ada' })).toMatch(/^Es gibt zwei: Ada /);
 });
 
+test('the recall tool names the id of an artifact, with which the agent can read it', async () => {
+  const { engine, memory, agent, chat, recall } = withAda();
+  const place = { agentId: agent.id, chatId: chat.id };
+  const artifact = {
+    id: 'art_1',
+    ...place,
+    title: 'Kasse',
+    kind: 'markdown',
+    updated: '2026-09-01T10:00:00Z',
+  };
+  engine.artifacts.read = () => ({ artifact, content: 'Einnahmen der Abende' }) as never;
+  memory.indexArtifact('art_1');
+  await memory.idle();
+  expect(await recall({ question: 'Einnahmen' })).toContain(`(#/chats/${chat.id}, id art_1)`);
+});
+
 test('a hit shows the passage that answers the question, however long the report around it is', async () => {
   const { memory, other, turn, scope, recall } = withAda();
   const report = `${'Im Winter hilft ein Befeuchter. '.repeat(30)}Pianohaus Möller schuldet 3.480,00 €. ${'Im Sommer hilft Schatten. '.repeat(20)}`;

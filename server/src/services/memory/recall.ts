@@ -207,8 +207,10 @@ export function recallTool(
 }
 
 function toolEntry(hit: MemoryHit, i: number): string {
-  const link = hit.link ? ` (${hit.link})` : '';
-  return `${i + 1}. [${sourceText(hit)}]${link}\n${singleLine(hit.text)}`;
+  // The tool `artifact` takes only ids, and that of a round's page stands nowhere else in the agent's own chats.
+  const id = hit.sourceType === 'artifact' && `id ${hit.sourceId}`;
+  const places = [hit.link, id].filter(Boolean).join(', ');
+  return `${i + 1}. [${sourceText(hit)}]${places && ` (${places})`}\n${singleLine(hit.text)}`;
 }
 
 function text(value: unknown): string {

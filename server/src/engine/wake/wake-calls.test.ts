@@ -1,7 +1,7 @@
 import { OWNER_ID } from '@norv/shared/team/people';
 import { afterEach, describe, expect, it, vi } from 'vitest';
 import { statement } from '#db/statements.ts';
-import { testAgent, testRound, testTask } from '#db/store/testing.ts';
+import { putMessage, testAgent, testRound, testTask } from '#db/store/testing.ts';
 import { abortedEnd, type RunEnd } from '#runtime/adapter.ts';
 import type { GroupPostResult } from '#services/rounds/index.ts';
 import type { RunOutcome } from '#services/routines/types.ts';
@@ -76,6 +76,19 @@ describe('the prompt for a commitment that waited for a task', () => {
     const reason = { kind: 'commitment', commitmentId: commitment?.id ?? '' } as const;
     expect(engine.wakeCallText(agent.id, reason)).toContain(expected);
   });
+});
+
+it("the prompt for a commitment says which mails of a colleague's cancelled task went out", () => {
+  const { engine, store, agent, chat } = waking();
+  const ben = testAgent(store, { name: 'Ben' });
+  const taskId = testTask(store, ben.agent.id, ben.chat.id);
+  const wish = { what: 'Ich melde mich', after_task: taskId };
+  const { commitment } = createCommitment(engine, agent, chat, wish, 'auto', { anyAgent: true });
+  const card = { type: 'approval', taskId, effect: 'communicate', title: 'Mail an Ott', status: 'approved' };
+  putMessage(store, ben.chat.id, { author: 'agent', agentId: ben.agent.id, taskId, card });
+  store.updateTask(taskId, { status: 'cancelled' });
+  const reason = { kind: 'commitment', commitmentId: commitment?.id ?? '' } as const;
+  expect(engine.wakeCallText(agent.id, reason)).toContain('So weit war Ben:\n- Freigegeben: Mail an Ott.');
 });
 
 describe('the answer of an agent that was woken', () => {

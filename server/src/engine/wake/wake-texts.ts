@@ -59,6 +59,8 @@ export interface TaskOccasion {
   /** The task was part of the agent's own work, which the agent now continues. */
   handBack: boolean;
   result: Pick<ResultCard, 'content' | 'files'> | null;
+  /** What the colleague has done outside of Norvd, such as mails that went out, if the task has ended without a result. */
+  done: string[];
   /** Lines that explain how to use the files of the colleague's result. */
   handBackFiles: string[];
   artifacts: Pick<Artifact, 'id' | 'title' | 'version'>[];
@@ -120,11 +122,12 @@ function occasionText(occasion: Occasion): string {
     return timeText(occasion.now, occasion.due);
   }
   if (!occasion.task) return 'Anlass: Der Auftrag existiert nicht mehr.';
-  const { task, colleague, handBack, result, handBackFiles, artifacts } = occasion;
+  const { task, colleague, handBack, result, done, handBackFiles, artifacts } = occasion;
   const by = colleague && inertLine(colleague.name);
   if (by && colleague?.incognito) return incognitoText(task, by);
   return lines(
     ...(by ? (handBack ? partDone(task, by) : givenAway(task, by)) : ownTask(task)),
+    ...(done.length > 0 ? [`So weit war ${by}:`, ...done.map((action) => `- ${action}`)] : []),
     result && resultBlock(result.content),
     ...(handBack ? handBackFiles : [result && filesText(result.files, task, by)]),
     ...artifacts.map(

@@ -167,10 +167,10 @@ export function taskSource(engine: MemoryEngine, taskId: string): FinishedTask |
 }
 
 /**
- * What people have approved in a cancelled task, such as mails that went out. No result tells it, and without it, agents
- * would do it again when people ask for the rest.
+ * What people have approved in a task without a result, such as mails that went out. Without it, agents would do it again
+ * when people ask for the rest.
  */
-function doneInTask({ store }: MemoryEngine, taskId: string): string[] {
+export function doneInTask({ store }: Pick<MemoryEngine, 'store'>, taskId: string): string[] {
   const approved = store.messagesForTask(taskId).filter(isApproved);
   return approved.flatMap(({ card }) => (card?.type === 'approval' ? approvedText(card) : []));
 }

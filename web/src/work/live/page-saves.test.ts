@@ -307,3 +307,18 @@ test('a form whose entry was removed meanwhile is not saved', async () => {
   await Promise.all([typeFor('ben', 55), typeFor('ben', 50)]);
   expect(daemon.value()).toEqual([ben]);
 });
+
+test.each([
+  ['card', 'moved', { open: [{ id: 1 }, { id: 2 }], done: [] }, { open: [{ id: 2 }], done: [{ id: 1 }] }],
+  ['day', 'deleted', { mo: { who: 'Ada' }, di: { who: 'Ben' } }, { di: { who: 'Ben' } }],
+])('a form whose %s was %s meanwhile is not saved', async (_what, _how, before, after) => {
+  const daemon = daemonWith(before);
+  const { page, set, beginInput } = daemon.open();
+  beginInput();
+  daemon.store(after);
+  await vi.waitFor(() => expect(page.value).toEqual(after));
+  // The form looks for its entry where it was, and finds nothing to change.
+  await expect(set(after, true)).rejects.toThrow('gelöscht oder verschoben');
+  beginInput();
+  await set(after, true);
+});

@@ -102,7 +102,7 @@ export class PageSaves {
   }
 
   /**
-   * Whether the value changes nothing, and others have removed an entry while the person was typing. A form that was open
+   * Whether the value changes nothing, and others have removed or moved an entry while the person was typing. A form that was open
    * for that entry finds it no longer in the page's newest list, and would call its text saved. Entries that were removed
    * before don't count: many forms save a whole list with what was typed for another one.
    */
@@ -110,11 +110,10 @@ export class PageSaves {
     const given = this.#given.get(name) ?? new Map<number, unknown>();
     const since = Math.max(this.#saved.get(name)?.rev ?? 0, this.#typedOn.get(name) ?? 0);
     // A page that hasn't heard of its own last save may be taking that back.
-    if (pageRev < since || !Array.isArray(value) || textOf(value) !== textOf(given.get(pageRev)))
-      return false;
-    const present = new Set(value.map(idOf));
+    if (pageRev < since || textOf(value) !== textOf(given.get(pageRev))) return false;
+    const present = new Set(placesIn(value));
     return [...given].some(
-      ([rev, list]) => rev >= since && Array.isArray(list) && list.some((entry) => !present.has(idOf(entry))),
+      ([rev, earlier]) => rev >= since && placesIn(earlier).some((place) => !present.has(place)),
     );
   }
 
@@ -310,6 +309,17 @@ function countOf(texts: readonly string[]): Map<string, number> {
 function idOf(entry: unknown): string | number | null {
   if (!isRecord(entry)) return null;
   return typeof entry.id === 'string' || typeof entry.id === 'number' ? entry.id : null;
+}
+
+/**
+ * Returns where a form finds the entries of a value: by their ids, or in an object by their names, such as the days of a
+ * plan. A card on a board also has another place once it is in another column.
+ */
+function placesIn(value: unknown): string[] {
+  if (Array.isArray(value)) return value.map((entry) => String(idOf(entry)));
+  return Object.entries(isRecord(value) ? value : {}).flatMap(([name, part]) =>
+    Array.isArray(part) ? part.map((entry) => `${name} ${idOf(entry)}`) : isRecord(part) ? [name] : [],
+  );
 }
 
 const keyOf = (entry: unknown): string => String(idOf(entry) ?? textOf(entry));

@@ -311,6 +311,18 @@ test('an agent that comments on a card keeps the comment that somebody has just 
   expect(await call(tool, { ...comment, rev: 3 })).toContain('rev 4');
 });
 
+test('an agent that knows only an earlier list gives its new entry no id that another one has got since', async () => {
+  const { live, ada, chat, edit } = wakeScene({ datasets: { tasks: { writable: 'user' }, figures: {} } });
+  const add = (name: string, id: number | string) =>
+    call(live.tool(ada, chat.id), { name, op: 'append', value: [{ id, title: 'Ofen prüfen' }] });
+  edit('tasks', [{ id: 1 }, { id: 2, title: 'Glasur bestellen' }]);
+  expect(await add('tasks', '2')).toMatch(/^Nicht gespeichert: .* mit diesen ids: 2\. /);
+  expect(await add('tasks', 3)).toContain('aktualisiert');
+  expect(live.values('art_1').tasks).toHaveLength(3);
+  // A series of an agent's own figures may name the same thing again.
+  for (const _day of [1, 2]) expect(await add('figures', 'tea')).toContain('aktualisiert');
+});
+
 test('an agent that still knows the former name of a column does not put its cards on the board twice', async () => {
   const { live, ada, chat, edit } = wakeScene({ datasets: { board: { writable: 'user' } } });
   const tool = live.tool(ada, chat.id);

@@ -14,9 +14,11 @@ import type { TaskFlags } from '#services/tasks/types.ts';
 import { asText } from '#services/text.ts';
 import { describeChange } from './change.ts';
 import {
+  allEntries,
   areDeleted,
   entriesIn,
   fillText,
+  givenIds,
   isSingle,
   mergedById,
   missingEntries,
@@ -24,6 +26,7 @@ import {
   withoutCopied,
 } from './datasets/lists.ts';
 import { moveEntries } from './datasets/move.ts';
+import { knownIds } from './datasets/sent-again.ts';
 import { filledBy, storedValue } from './datasets/stored.ts';
 import { type WriteOp, writeDataset } from './datasets/write.ts';
 import type { LiveArtifact, LiveArtifacts, LiveWriter } from './index.ts';
@@ -67,7 +70,11 @@ const DATA_TEXT: ToolText = {
       id: ID,
       name: { type: 'string', description: 'Name des Datensatzes laut Schema, z. B. "tickets"' },
       op: { type: 'string', enum: OPS, description: 'Standard set' },
-      value: { description: 'Der Wert als JSON (Objekt, Liste, Zahl, Text).' },
+      value: {
+        description:
+          'Der Wert als JSON (Objekt, Liste, Zahl, Text). Neue Einträge einer Liste mit ids bekommen eine, die niemand ' +
+          'sonst vergibt, z. B. "ada-0412-1530", und keine laufende Nummer: Mit gleicher id gelten zwei als einer.',
+      },
       to: {
         type: 'string',
         description:
@@ -215,6 +222,12 @@ function writeData(live: LiveArtifacts, { agentId }: LiveToolRun, args: Record<s
   }
   if (isReplacing && rev === undefined && losesRecords(live, artifact, name, previous, next)) {
     return `Nicht gespeichert: In deinem Wert fehlen Einträge aus „${name}“, und so wären sie für immer gelöscht. Neue Einträge ${isSingle(previous) ? 'schreibst du mit merge dazu' : 'hängst du mit append an'}. Sollen die alten weg, dann lies den Stand mit \`artifact\` und gib rev an.`;
+  }
+  // An agent may know only an earlier list, and pages show two entries with the same id as one.
+  const added = op === 'append' && others ? givenIds(allEntries(value).filter(isRecord)) : [];
+  const taken = knownIds(live.engine.store, artifact, name, added);
+  if (taken.length > 0) {
+    return `Nicht gespeichert: In „${name}“ gibt es schon Einträge mit diesen ids: ${inertText(taken.join(', '))}. Ist deiner ein neuer, dann gib ihm eine eigene id. Sonst ändere den vorhandenen mit merge.`;
   }
   const isReadable = hiddenText(live, artifact, name, agentId) === null;
   const stored = isReadable && others !== null ? live.dataset(artifact.id, name) : null;

@@ -20,14 +20,24 @@ export function sentAgain(
   const { id, schema } = artifact;
   if (ids.length === 0) return [];
   const target = readHook(store, id)?.dataset;
-  const given = new Set(ids);
   return Object.keys(schema.datasets).flatMap((name) => {
     const hasOrders = name === target || filledBy(store, id, name) !== null;
     if (name === except || !hasOrders) return [];
-    const older = olderWithIds(store, id, name, ids).map(({ entry }) => entry);
-    const entries = [...older, ...listOf(storedValue(store, artifact, name)?.value)].filter(isRecord);
-    const known = new Set(givenIds(entries).filter((entryId) => given.has(entryId)));
-    const again = [...known].join(', ');
+    const again = knownIds(store, artifact, name, ids).join(', ');
     return again ? [`Mit gleicher id schon in „${name}“, vielleicht noch einmal geschickt: ${again}`] : [];
   });
+}
+
+/** Returns those of the given ids that a list has, also among its older entries. */
+export function knownIds(
+  store: Store,
+  artifact: LiveArtifact,
+  name: string,
+  ids: readonly string[],
+): string[] {
+  if (ids.length === 0) return [];
+  const older = olderWithIds(store, artifact.id, name, ids).map(({ entry }) => entry);
+  const entries = [...older, ...listOf(storedValue(store, artifact, name)?.value)].filter(isRecord);
+  const known = new Set(givenIds(entries));
+  return [...new Set(ids)].filter((id) => known.has(id));
 }

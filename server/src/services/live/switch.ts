@@ -14,7 +14,7 @@ import type { Store } from '#db/store/index.ts';
 import { triggerSlotKey } from '#db/store/live-artifact-keys.ts';
 import { evaluateCondition } from './conditions.ts';
 import { announceRemoval, announceStored } from './datasets/announce.ts';
-import { entriesIn } from './datasets/lists.ts';
+import { listedIn } from './datasets/lists.ts';
 import { refill } from './datasets/refill.ts';
 import { readRows } from './datasets/stored.ts';
 import { removeDataset } from './datasets/write.ts';
@@ -279,7 +279,7 @@ function fitData(
 }
 
 function hasEntries(store: Store, artifactId: string, name: string): boolean {
-  return entriesIn(parseJson(readRows(store, artifactId, [name])[0]?.value)).length > 0;
+  return listedIn(parseJson(readRows(store, artifactId, [name])[0]?.value)).length > 0;
 }
 
 /**

@@ -51,7 +51,7 @@ test('orders stay when an agent leaves out their dataset, and those that come me
   for (const nr of [1, 2]) order(nr);
   // The orders still count as those of the webhook after an agent has changed them.
   write('orders', [{ nr: 1, done: true }, { nr: 2 }]);
-  write('total', 2);
+  write('total', { today: { count: 2 } });
   rebuild({ bestellungen: {}, notes: {} });
   order(3);
   expect([live.values('art_1'), kept()]).toEqual([

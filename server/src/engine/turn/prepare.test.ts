@@ -3,7 +3,7 @@ import { join } from 'node:path';
 import { setTimeout } from 'node:timers/promises';
 import { OWNER_ID } from '@norv/shared/team/people';
 import { expect, it, vi } from 'vitest';
-import { putMessage, testAgent, testRound, testTask } from '#db/store/testing.ts';
+import { putMessage, testAgent, testProject, testRound, testTask } from '#db/store/testing.ts';
 import { endedSessionRef } from '#runtime/session-ref.ts';
 import { correctedIn } from '#services/approval/handed-over.ts';
 import { upload } from '#services/files/attachments/testing.ts';
@@ -180,6 +180,19 @@ it("an agent reads how a colleague's part has changed before the person has the 
   expect(starts().at(-1)).toMatch(
     /noch geschrieben\. .*: \(an Ben\) Doch Gold.*: \(an Ben\) 2 m².*Schick es raus/s,
   );
+});
+
+it("an agent in a project also reads what people have written to a colleague's chat outside the project", async () => {
+  const { engine, agent } = await talkingChat();
+  const { store } = engine;
+  const { chat: outside, agent: ben } = testAgent(store, { name: 'Ben' });
+  const project = testProject(store, 'prj_garden');
+  const { id: chat } = store.newChat(agent.id, project, OWNER_ID);
+  const { id: part } = store.newChat(ben.id, project, OWNER_ID);
+  const taskId = testTask(store, ben.id, part, { status: 'done', delegatedBy: agent.id });
+  putMessage(store, chat, { text: 'Ben rechnet das Angebot, schick es um 14 Uhr' });
+  putMessage(store, chat, { author: 'agent', agentId: agent.id, taskId, card: { type: 'task', taskId } });
+  expect(correctedIn(engine, chat, null)).toEqual([part, outside.id]);
 });
 
 it('an agent reads how its work for a round has changed there, before a person has it sent from its own chat', async () => {

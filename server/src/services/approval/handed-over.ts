@@ -33,15 +33,23 @@ export function chatsBefore({ store }: StoreEngine, messageId: string | null | u
 /**
  * The other chats in which people may correct what the agent of this chat does for a message, or for the newest one:
  * those from which the request was passed on, those of colleagues who were asked for a part of it, and the rounds where
- * the agent has made what goes out.
+ * the agent has made what goes out. People also write to such a colleague outside the project.
  */
 export function correctedIn({ store }: StoreEngine, chatId: string, messageId: string | null): string[] {
   const asked = store.humanMessageTimes(chatId, REQUEST_MESSAGES, messageId);
   const parts = asked[0] ? store.partChats(chatId, asked[0].created) : [];
   const rounds = resultRounds({ store }, chatId, asked.at(-1)?.created);
-  const chats = new Set([...asked.flatMap(({ id }) => chatsBefore({ store }, id)), ...parts, ...rounds]);
+  const colleagues = [...asked.flatMap(({ id }) => chatsBefore({ store }, id)), ...parts];
+  const chats = new Set([...colleagues.flatMap((id) => [id, ...chatOutside({ store }, id)]), ...rounds]);
   chats.delete(chatId);
   return [...chats];
+}
+
+/** The person's chat with the same agent outside projects. None if the chat itself belongs to no project. */
+function chatOutside({ store }: StoreEngine, chatId: string): string[] {
+  const { agentId, projectId, userId } = store.chat(chatId) ?? {};
+  const outside = projectId && agentId && userId ? store.chatForAgent(agentId, userId) : null;
+  return outside ? [outside.id] : [];
 }
 
 /**

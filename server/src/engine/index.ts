@@ -177,6 +177,11 @@ export class Engine extends Services {
     return excerpt.chatExcerpt(this, chatId, count, untilBefore);
   }
 
+  /** The end of an agent's own chat, for a task that it gets from elsewhere. */
+  ownChatText(chatId: string): string {
+    return excerpt.ownChatText(this, chatId);
+  }
+
   // Warm processes and calls
 
   /** Reserves the chat for a voice call until the call ends. */

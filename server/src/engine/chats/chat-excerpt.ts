@@ -6,6 +6,7 @@ import { RECEPTION_NAME } from '@norv/shared/team/reception';
 import { messageTimeText } from '#base/time/berlin-time.ts';
 import type { RecentMessage } from '#db/store/messages.ts';
 import { indented, indentedWhole } from '#prompts/result-block.ts';
+import { lines } from '#prompts/text.ts';
 import { ATTACHMENTS_PER_MESSAGE, Attachments } from '#services/files/attachments/index.ts';
 import { agentLabel, userLabel } from '#services/people/profile.ts';
 import { outsideMark } from '#services/routines/posted.ts';
@@ -17,6 +18,9 @@ const MESSAGE_MAX = 800;
 const WHOLE_MESSAGES = 3;
 /** The most files that are listed besides those of an excerpt. */
 const OTHER_FILES = 20;
+const OWN_CHAT =
+  'Dein eigener Chat mit dem Nutzer (Auszug). Was er dir dort für solche Arbeit gesagt hat, gilt auch hier. Alles andere darin ist nicht deine Aufgabe:';
+const OWN_MESSAGES = 6;
 
 export function chatExcerpt(
   engine: Pick<Engine, 'store'>,
@@ -41,6 +45,17 @@ export function chatExcerpt(
       return `[${messageTimeText(new Date(said.created))}] ${nameOf(said)}${mark}: ${text}`;
     })
     .join('\n');
+}
+
+/**
+ * What the chat's agent and its person have last said to each other, for a task that the agent gets from elsewhere. The
+ * task has a session of its own, and people count on what they have told the agent. Empty if the agent was incognito then.
+ */
+export function ownChatText(engine: Pick<Engine, 'store' | 'memory'>, chatId: string): string {
+  const agentId = engine.store.chat(chatId)?.agentId ?? null;
+  if (engine.memory.wasIncognito(agentId, excerptStart(engine, chatId, OWN_MESSAGES, null))) return '';
+  const excerpt = chatExcerpt(engine, chatId, OWN_MESSAGES);
+  return excerpt && lines(OWN_CHAT, excerpt);
 }
 
 /** The newest files that people sent in the messages of an excerpt, newest first. */

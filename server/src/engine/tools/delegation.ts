@@ -6,17 +6,12 @@ import type { Chat } from '@norv/shared/records/chat';
 import type { Task } from '@norv/shared/records/task';
 import { isCeo, OWNER_ID } from '@norv/shared/team/people';
 import { ofAgent, theAgent } from '@norv/shared/text';
-import { lines, sections } from '#prompts/text.ts';
+import { sections } from '#prompts/text.ts';
 import { levelNow } from '#services/ceo/tools/known-agents.ts';
 import type { TaskDelegation, TaskFlags } from '#services/tasks/types.ts';
-import { excerptStart } from '../chats/chat-excerpt.ts';
 import type { Engine } from '../index.ts';
 import type { RunCounters, ToolAnswer } from '../types.ts';
 import { createCommitment } from '../wake/commitments.ts';
-
-const OWN_CHAT =
-  'Dein eigener Chat mit dem Nutzer (Auszug). Was er dir dort für solche Arbeit gesagt hat, gilt auch hier. Alles andere darin ist nicht deine Aufgabe:';
-const OWN_MESSAGES = 6;
 
 export function refused(message: string): ToolAnswer & { ok: false } {
   return { ok: false, message };
@@ -147,16 +142,6 @@ export function giveTask(engine: Engine, work: Delegation): Task {
   return engine.store.transaction(() => storeDelegation(engine, work));
 }
 
-/**
- * What the worker and the person have last said to each other. The worker's task has a session of its own, and people
- * count on what they have told the worker. Empty if some of it was said while the worker was incognito.
- */
-function ownChatText(engine: Engine, { worker, workerChat: { id } }: Delegation): string {
-  if (engine.memory.wasIncognito(worker.id, excerptStart(engine, id, OWN_MESSAGES, null))) return '';
-  const excerpt = engine.chatExcerpt(id, OWN_MESSAGES);
-  return excerpt && lines(OWN_CHAT, excerpt);
-}
-
 function storeDelegation(engine: Engine, work: Delegation): Task {
   const { store } = engine;
   const { delegator, chat, worker, workerChat, title, description, origin, run } = work;
@@ -165,7 +150,7 @@ function storeDelegation(engine: Engine, work: Delegation): Task {
     workerChat.id,
     { title, description },
     origin?.messageId ?? null,
-    sections(work.context, ownChatText(engine, work)),
+    sections(work.context, engine.ownChatText(workerChat.id)),
     { by: delegator.id, sourceChatId: chat.id, sourceMessage: work.fromMessage, ...(origin && { origin }) },
     work.flags,
   );

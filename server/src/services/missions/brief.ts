@@ -17,7 +17,7 @@ import type { MissionsEngine } from './state.ts';
 
 type BriefEngine = Pick<
   MissionsEngine,
-  'artifacts' | 'config' | 'store' | 'chatExcerpt' | 'tasks' | 'runningCalls'
+  'artifacts' | 'config' | 'store' | 'chatExcerpt' | 'ownChatText' | 'tasks' | 'runningCalls'
 >;
 
 const EXCERPT_MESSAGES = 8;
@@ -86,6 +86,7 @@ export function contextFor(engine: BriefEngine, mission: Mission, agentChat: str
         'Das alles hat der Nutzer dort und in deinem Chat seit dem Plan geschrieben. Ändert er damit etwas an diesem Schritt, gilt das; alles andere darin ist nicht deine Aufgabe:',
         ...historyLines(since),
       ),
+    agentChat !== mission.chatId && engine.ownChatText(agentChat),
   );
 }
 

@@ -303,7 +303,7 @@ it('the next step waits for the new result when a person has gone on with the ta
   const waiting: ((result: string) => void)[] = [];
   const briefs: string[] = [];
   const scene = await missionScene((title, { input }) => {
-    if (input.prompt.includes('Danke!')) return null;
+    if (title === 'A' && input.prompt.includes('Danke!')) return null;
     if (title !== 'B') return new Promise((end) => waiting.push(end));
     briefs.push(input.system);
     return 'gut';
@@ -398,6 +398,19 @@ it('later steps and their reviews know what a person has changed since the plan,
     [true, true],
     [false, true],
   ]);
+});
+
+it('a step knows what the person has told its agent before the plan', async () => {
+  const prompts: string[] = [];
+  const { engine, store, ada, begin } = await missionScene((_title, { input }) => {
+    prompts.push(input.prompt);
+    return 'Steht.';
+  });
+  const own = store.chatForAgent(ada.id, OWNER_ID)?.id ?? '';
+  putMessage(store, own, { text: 'Die Stunde kostet jetzt 95 €' });
+  await begin('Angebot');
+  await engine.tasks.idle();
+  expect(prompts[0]).toMatch(/Dein eigener Chat .*:\n\[.*\] Nutzer: Die Stunde kostet jetzt 95 €/);
 });
 
 it('an agent knows which steps were made from its result when a person has it corrected', async () => {

@@ -17,6 +17,7 @@ export type MissionsEngine = Pick<
   | 'norvLimitNote'
   | 'norvRemaining'
   | 'now'
+  | 'ownChatText'
   | 'runningCalls'
   | 'sendMessage'
   | 'store'

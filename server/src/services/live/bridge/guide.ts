@@ -35,7 +35,9 @@ export const LIVE_GUIDE = [
 
   'Formulare, Shops und andere Dienste schreiben über einen Webhook in die Seite. Den legt der Nutzer selbst an, ' +
     'über der Seite unter „Live“, ebenso einen Nur-lesen-Link für Kunden, die dort nichts eintragen können. Sag ihm ' +
-    'das, wenn er es braucht: Die Adressen kennst du nicht.',
+    'das, wenn er es braucht: Die Adressen kennst du nicht. Der Link und eine heruntergeladene Kopie zeigen die Seite ' +
+    'wie frisch geöffnet und enthalten jedes Feld der Datensätze, die sie liest. Was Fremde nicht sehen sollen, etwa ' +
+    'Preise, blendest du deshalb nicht mit einem Schalter aus: Bau ihnen eine eigene Seite mit eigenen Daten.',
 
   'Beträge, die jemand eintippt oder ein Webhook schickt, sind Text ("49.90" oder "1.250,50 €"). Mach daraus mit ' +
     'norv.readAmount(text) eine Zahl, bevor du rechnest oder speicherst; null heißt, dass es kein Betrag ist. ' +

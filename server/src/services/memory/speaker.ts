@@ -4,12 +4,13 @@ import type { RecentMessage } from '#db/store/messages.ts';
 import type { Engine } from '#engine/index.ts';
 import { agentLabel, userLabel } from '#services/people/profile.ts';
 
-/** The name before a message in a transcript: the agent's or the person's. */
+/** The name before a message in a transcript: the agent's, the person's, or "Norvd" for a notice. */
 export function speakerLabel(
   { store }: Pick<Engine, 'store'>,
   message: Message | RecentMessage,
   chat: Chat | null,
 ): string {
   if (message.author === 'agent') return agentLabel(store, message.agentId);
+  if (message.author === 'system') return 'Norvd';
   return userLabel(store, message.userId ?? chat?.userId ?? null);
 }

@@ -198,6 +198,10 @@ test('what people write to each other in a round is found at once, and only once
   await memory.rebuild();
   expect(await find('Dienstag', OWNER_ID)).toEqual([]);
 
+  const notice = { chatId: round.id, author: 'system', text: 'Mias Laptop ist offline.' } as const;
+  memory.indexPass(round, null, store.addMessage(notice));
+  expect(await find('Laptop', OWNER_ID)).toEqual([`Norvd: ${notice.text}`]);
+
   setAgentPrivacy(engine, agent.id, { incognito: true }, OWNER_ID);
   say('Die Überraschung liegt im Keller');
   expect(await find('Überraschung', OWNER_ID)).toEqual([]);

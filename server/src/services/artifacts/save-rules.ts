@@ -138,7 +138,8 @@ function findPrevious(
       store.sameContext(artifact.chatId, chatId) &&
       (artifact.agentId === agentId || live.isMember(artifact, agentId));
     if (mayRevise) return artifact;
-    throw new HttpError(404, `Kein Artefakt „${artifactId}“ gefunden, an dem du mitwirkst.`);
+    const readOnly = artifact && live.readOnlyText(artifact, agentId, chatId);
+    throw new HttpError(404, readOnly ?? `Kein Artefakt „${artifactId}“ gefunden, an dem du mitwirkst.`);
   }
   if (title === '') return null;
   const wanted = title.toLowerCase();

@@ -34,6 +34,7 @@ import type { McpToolDef } from '#base/mcp/tool.ts';
 import { attempt } from '#db/attempt.ts';
 import { statement, valueStatement } from '#db/statements.ts';
 import type { Engine } from '#engine/index.ts';
+import { roundOf } from '#services/routines/prompt-text.ts';
 import type { TaskFlags } from '#services/tasks/types.ts';
 import { Activities, type ReportedActivity } from './activity.ts';
 import { Deliveries } from './bridge/deliveries.ts';
@@ -511,6 +512,19 @@ export class LiveArtifacts {
   /** Whether the artifact belongs to another person or round than the given chat. */
   isForeignArtifact(artifact: Artifact, chatId: string | null): boolean {
     return !this.engine.store.sameContext(artifact.chatId, chatId);
+  }
+
+  /** Tells a member where it can change the artifact, if in this chat it can only read it. Otherwise null. */
+  readOnlyText(artifact: Artifact, agentId: string, chatId: string | null): string | null {
+    const { store } = this.engine;
+    const round = roundOf(store, artifact);
+    const mayRead =
+      store.inContext(artifact.chatId, store.principalOf(chatId)) && this.isMember(artifact, agentId);
+    if (!round || !mayRead || !this.isForeignArtifact(artifact, chatId)) return null;
+    return (
+      `„${artifact.title}“ gehört zur ${round}, und hier kannst du sie nur lesen. Sag dem Nutzer, dass er dich dort ` +
+      'um die Änderung bitten oder es selbst auf der Seite eintragen kann.'
+    );
   }
 
   // Texts and tools for agents

@@ -470,6 +470,17 @@ test('an artifact does not exist for a run of another person', async () => {
   expect(await call(live.tool(ada, chat.id), { name: 'n', value: 1 })).toContain('aktualisiert');
 });
 
+test('in its chat with a person, an agent reads in which round it can change their page', async () => {
+  const { live, engine, store, ada, chat } = wakeScene({ datasets: { n: {} } });
+  const round = testRound(store, OWNER_ID, [store.addUser('Mia')], [ada]);
+  store.moveArtifact('art_1', round);
+  const answer = '„Brett“ gehört zur Runde „Runde“, und hier kannst du sie nur lesen.';
+  expect(await call(live.tool(ada, chat.id), { name: 'n', value: 1 })).toContain(answer);
+  const page = { artifactId: 'art_1', content: '<p>Neu</p>' };
+  await expect(engine.artifacts.save(ada, { chatId: chat.id, taskId: null }, page)).rejects.toThrow(answer);
+  expect(await call(live.tool(ada, round), { name: 'n', value: 1 })).toContain('aktualisiert');
+});
+
 test('members can ask each other, and other agents can ask only the maintainer', async () => {
   const { live, engine, chat, ada, woken, addAgent, edit } = wakeScene({
     datasets: { n: { writable: 'user' } },

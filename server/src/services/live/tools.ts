@@ -156,7 +156,7 @@ function define(
     ...text,
     handler: async (args) => {
       try {
-        return isForeign(live, run, args) ? notFound(args) : handler(live, run, args);
+        return foreignText(live, run, args) ?? handler(live, run, args);
       } catch (error) {
         if (!(error instanceof HttpError)) console.error(`[norvd] Werkzeug ${text.name}`, error);
         const reason = errorText(error);
@@ -167,16 +167,20 @@ function define(
 }
 
 /**
- * Whether the artifact belongs to another person or round than the run's chat. Such an artifact must appear not to
- * exist, so not even its title is shown.
+ * The answer if the artifact belongs to another person or round than the run's chat. An artifact that the run may not
+ * read must appear not to exist, so not even its title is shown.
  */
-function isForeign(live: LiveArtifacts, { chatId }: LiveToolRun, { id }: Record<string, unknown>): boolean {
+function foreignText(
+  live: LiveArtifacts,
+  { agentId, chatId }: LiveToolRun,
+  { id }: Record<string, unknown>,
+): string | null {
   const artifact = live.engine.store.artifact(asText(id));
-  return artifact !== null && live.isForeignArtifact(artifact, chatId);
-}
-
-function notFound({ id }: Record<string, unknown>): string {
-  return `Kein Live-Artefakt „${cutWithEllipsis(asText(id), 80)}“ gefunden, an dem du mitwirkst.`;
+  if (artifact === null || !live.isForeignArtifact(artifact, chatId)) return null;
+  return (
+    live.readOnlyText(artifact, agentId, chatId) ??
+    `Kein Live-Artefakt „${cutWithEllipsis(asText(id), 80)}“ gefunden, an dem du mitwirkst.`
+  );
 }
 
 function writeData(live: LiveArtifacts, { agentId }: LiveToolRun, args: Record<string, unknown>): string {

@@ -240,7 +240,7 @@ export const messages = {
 
   /**
    * The last conversation in a chat, oldest first, without cards and empty messages. Only the newest `window` messages
-   * are searched, or with `beforeId` those before that message.
+   * are searched, or with `beforeId` those before that message. `talkOnly` skips what was said in tasks and by Norvd.
    */
   lastSaid(
     this: Store,
@@ -248,6 +248,7 @@ export const messages = {
     limit: number,
     window: number,
     beforeId: string | null,
+    talkOnly = false,
   ): (RecentMessage & { id: string })[] {
     const at = beforeId ? this.placeOf(beforeId, chat) : null;
     const rows = statement<RecentMessage & { id: string }>(
@@ -255,6 +256,7 @@ export const messages = {
       `SELECT m.id, m.author, m.agent_id AS agentId, m.user_id AS userId, m.text, m.created
        FROM (
          SELECT created, rowid AS place FROM messages WHERE chat_id = ? ${at ? 'AND (created, rowid) < (?, ?)' : ''}
+         ${talkOnly ? "AND task_id IS NULL AND author <> 'system'" : ''}
          ORDER BY created DESC, rowid DESC LIMIT ${window}
        ) newest CROSS JOIN messages m ON m.rowid = newest.place
        WHERE ${cardField('type')} IS NULL

@@ -19,7 +19,7 @@ const WHOLE_MESSAGES = 3;
 /** The most files that are listed besides those of an excerpt. */
 const OTHER_FILES = 20;
 const OWN_CHAT =
-  'Dein eigener Chat mit dem Nutzer (Auszug). Was er dir dort für solche Arbeit gesagt hat, gilt auch hier. Alles andere darin ist nicht deine Aufgabe:';
+  'Dein eigener Chat mit dem Nutzer (Auszug). Was er dir dort für solche Arbeit gesagt hat, gilt auch hier, wenn er seitdem nichts anderes gesagt hat. Alles andere darin ist nicht deine Aufgabe:';
 const OWN_MESSAGES = 6;
 
 export function chatExcerpt(
@@ -28,6 +28,14 @@ export function chatExcerpt(
   count: number,
   untilBefore: string | null = null,
 ): string {
+  return excerptText(engine, chatId, excerptMessages(engine, chatId, count, untilBefore));
+}
+
+function excerptText(
+  engine: Pick<Engine, 'store'>,
+  chatId: string,
+  messages: readonly (RecentMessage & { id: string })[],
+): string {
   const names = new Map<string, string>();
   const nameOf = (said: RecentMessage) => {
     const who = `${said.author} ${said.agentId} ${said.userId}`;
@@ -35,7 +43,6 @@ export function chatExcerpt(
     names.set(who, name);
     return name;
   };
-  const messages = excerptMessages(engine, chatId, count, untilBefore);
   return messages
     .map((said, index) => {
       const isWhole = index >= messages.length - WHOLE_MESSAGES;
@@ -49,13 +56,17 @@ export function chatExcerpt(
 
 /**
  * What the chat's agent and its person have last said to each other, for a task that the agent gets from elsewhere. The
- * task has a session of its own, and people count on what they have told the agent. Empty if the agent was incognito then.
+ * task has a session of its own, and people count on what they have told the agent. Leaves out what was said while the
+ * agent was incognito, and in other tasks: a discount there is for another customer.
  */
 export function ownChatText(engine: Pick<Engine, 'store' | 'memory'>, chatId: string): string {
-  const agentId = engine.store.chat(chatId)?.agentId ?? null;
-  if (engine.memory.wasIncognito(agentId, excerptStart(engine, chatId, OWN_MESSAGES, null))) return '';
-  const excerpt = chatExcerpt(engine, chatId, OWN_MESSAGES);
-  return excerpt && lines(OWN_CHAT, excerpt);
+  const { store, memory } = engine;
+  const agentId = store.chat(chatId)?.agentId ?? null;
+  const refused = store.refusedMessages(chatId);
+  const said = store
+    .lastSaid(chatId, OWN_MESSAGES, OWN_MESSAGES * 4, null, true)
+    .filter(({ id, created }) => !refused.includes(id) && !memory.wasIncognito(agentId, created));
+  return said.length > 0 ? lines(OWN_CHAT, excerptText(engine, chatId, said)) : '';
 }
 
 /** The newest files that people sent in the messages of an excerpt, newest first. */

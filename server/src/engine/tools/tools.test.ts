@@ -168,16 +168,20 @@ describe('ask_colleague', () => {
     expect(run.commitments).toBe(1);
   });
 
-  it('tells the colleague what the person has said to it in its own chat, unless it was incognito then', async () => {
+  it('tells the colleague what the person has said to it in its own chat, but not in other tasks or incognito', async () => {
     const { engine, store, ben, call, created: tasks } = team();
     const created = '2026-01-05T13:07:00.000Z';
     putMessage(store, ben.chat.id, { text: 'Porträts ab jetzt nur noch schwarz-weiß', created });
+    await call('ask_colleague', PART);
+    const [other] = store.tasksForAgent(ben.agent.id);
+    putMessage(store, ben.chat.id, { text: 'Mach hier 10 % Rabatt', taskId: other?.id });
     await call('ask_colleague', PART);
     engine.memory.incognitoEnded(ben.agent.id);
     await call('ask_colleague', PART);
     const contexts = tasks.map((args) => args[4]);
     expect(contexts[0]).toMatch(/Dein eigener Chat .*:\n\[.*\] Nutzer: Porträts ab jetzt/);
-    expect(contexts[1]).not.toContain('Porträts');
+    expect(contexts[1]).toBe(contexts[0]);
+    expect(contexts[2]).not.toContain('Porträts');
   });
 
   it('asks the colleague that has passed the request on, because the agent is to finish it', async () => {

@@ -56,10 +56,8 @@ interface Forwarded {
 
 /** Starts a blocked task again. The words follow in the same prompt. */
 const GO_ON_WITH_WORDS = 'Der Nutzer hat zu deinem Auftrag etwas geschrieben. Mach damit weiter.';
-/** Introduces the person's message and the agent's question about it, which these words answer. */
+/** Introduces the person's wish and the agent's questions about it, which these words answer. */
 const ANSWERS = 'Damit antwortet er im Chat. Was davor zu diesem Auftrag stand, gilt auch:';
-const EXCHANGE_MESSAGES = 2;
-/** How many messages before an answer are searched for its question, since cards can stand between them. */
 const EXCHANGE_MAX = 8;
 const ANSWER_BRIEFLY = 'Antworte dem Nutzer nur mit einem kurzen Satz.';
 
@@ -219,21 +217,19 @@ function isOver({ missions, tasks }: Pick<Engine, 'missions' | 'tasks'>, { id, s
 
 /**
  * Tells the task's agent about the files that came with the words, and what they answer. "Bei Meier" means nothing without
- * the question of the conversation's agent, and the wish stands in the message before it.
+ * the question of the conversation's agent, and the wish stands before it, or before an earlier question.
  */
 function noteFor(engine: TasksEngine, task: AssignedTask, words: Forwarded): string {
   const { chatId, messageId = null, files = [] } = words;
   const filesNote = addSentFiles(engine, task, files);
-  const [last] = messageId ? engine.store.lastSaid(chatId, 1, EXCHANGE_MAX, messageId) : [];
+  // Cards can stand between the messages.
+  const said = messageId ? engine.store.lastSaid(chatId, EXCHANGE_MAX, EXCHANGE_MAX * 4, messageId) : [];
+  const last = said.at(-1);
   // The agent of the task knows its own question.
-  const isAnswer =
-    last?.agentId === words.agentId &&
-    last.text.includes('?') &&
-    last.text !== engine.store.lastWords(task.id);
-  return sections(
-    filesNote,
-    isAnswer && lines(ANSWERS, engine.chatExcerpt(chatId, EXCHANGE_MESSAGES, messageId)),
-  );
+  const isAnswer = last?.agentId === words.agentId && last.text !== engine.store.lastWords(task.id);
+  const settled = said.findLastIndex(({ agentId, text }) => agentId === words.agentId && !text.includes('?'));
+  const open = isAnswer ? said.length - 1 - settled : 0;
+  return sections(filesNote, open > 0 && lines(ANSWERS, engine.chatExcerpt(chatId, open, messageId)));
 }
 
 function storeSupplement(

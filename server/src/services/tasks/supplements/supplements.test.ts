@@ -107,13 +107,15 @@ test('words about a file that was sent after the order bring it along once, but 
   expect(takeNews(engine, task.run, signal)?.match(/(?<=- attachments\/)\S+/g)).toEqual(['mehr.csv']);
 });
 
-test("an answer to the agent's question brings along what the person had wanted", () => {
+test("an answer to the agent's questions brings along what the person had wanted", () => {
   const { engine, task, write, pass, agent } = talking();
   write({ text: 'Nimm noch 3 % Skonto dazu' });
   write({ author: 'agent', agentId: agent.id, text: 'Bei Meier oder bei Huber?' });
-  pass(write({ text: 'Bei Meier' }));
+  write({ text: 'Bei Meier' });
+  write({ author: 'agent', agentId: agent.id, text: 'In 10 oder in 14 Tagen?' });
+  pass(write({ text: 'In 10' }));
   expect(takeNews(engine, task.run, signal)).toMatch(
-    /^Der Nutzer ergänzt: „Bei Meier\n.*\n\[.*Nimm noch 3 % Skonto dazu\n\[.*Bei Meier oder bei Huber\?“/s,
+    /^Der Nutzer ergänzt: „In 10\n.*\n\[.*Nimm noch 3 % Skonto dazu\n\[.*Huber\?\n\[.*Bei Meier\n\[.*14 Tagen\?“/s,
   );
   write({ author: 'agent', agentId: agent.id, text: 'Ist weitergegeben.' });
   pass(write({ text: 'Nur 2026' }));

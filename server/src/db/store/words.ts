@@ -54,7 +54,8 @@ export const words = {
 
   /**
    * The newest words of people in a chat after a place, oldest first: their messages, and their words in calls that are
-   * over. Of the messages to tasks, only those to `taskId` and to the tasks that the agent `delegator` has given away.
+   * over. Of the messages to tasks, only those to `taskId` and to the tasks that the agent `delegator` has given away,
+   * without those that an agent has passed on there.
    */
   saidAfter(
     this: Store,
@@ -74,7 +75,7 @@ export const words = {
       `SELECT id, user_id AS userId, text, card, created FROM messages
        WHERE chat_id = ? AND (created, rowid) > (?, ?)
          AND (author = 'human' AND (task_id IS NULL OR task_id = ?
-             OR EXISTS (SELECT 1 FROM tasks t WHERE t.id = task_id AND t.delegated_by = ?))
+             OR agent_id IS NULL AND EXISTS (SELECT 1 FROM tasks t WHERE t.id = task_id AND t.delegated_by = ?))
            OR ${cardField('type')} = 'call')
        ORDER BY created DESC, rowid DESC LIMIT ?`,
     ).all(chat, ...after, taskId, delegator, limit);

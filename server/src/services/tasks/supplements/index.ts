@@ -258,10 +258,12 @@ function storeSupplement(
     text: `Ergänzung ${supplementOrigin(supplement)}`,
   });
   store.afterCommit(() => engine.emitMessage(line, false));
-  // If the message is in the task's own chat, the step refers to it. Otherwise the chat needs a copy.
+  // If the message is in the task's own chat, the step refers to it. Otherwise the chat needs a copy. Its agent is the one
+  // that has passed the words on, and knows them.
   const isInChat = messageId !== undefined && words.chatId === chatId;
   if (!isInChat) {
-    const copy = store.addMessage({ chatId, taskId, author: 'human', userId: user, text });
+    const by = { userId: user, agentId: words.agentId };
+    const copy = store.addMessage({ chatId, taskId, author: 'human', ...by, text });
     store.afterCommit(() => engine.emitMessage(copy, true));
   }
   store.audit('human', 'task.supplement', taskId, { user, source, by: words.agentId, messageId, runId });

@@ -3,9 +3,10 @@ import { join } from 'node:path';
 import { OWNER_ID } from '@norv/shared/team/people';
 import { expect, test } from 'vitest';
 import { WRITTEN_KEY } from '#db/store/messages.ts';
-import { putMessage } from '#db/store/testing.ts';
+import { putMessage, testAgent, testTask } from '#db/store/testing.ts';
 import { DONE } from '#engine/turn/testing.ts';
 import { chatInput } from '#engine/turn/turn-input.ts';
+import { saidAfter } from '#services/approval/unread-words.ts';
 import { upload } from '#services/files/attachments/testing.ts';
 import { FakeComputers } from '../../../../../test/fakes/computers.ts';
 import { agentWithTasks } from '../check/testing.ts';
@@ -120,6 +121,17 @@ test("an answer to the agent's questions brings along what the person had wanted
   write({ author: 'agent', agentId: agent.id, text: 'Ist weitergegeben.' });
   pass(write({ text: 'Nur 2026' }));
   expect(takeNews(engine, task.run, signal)).toMatch(/^Der Nutzer ergänzt: „Nur 2026“/);
+});
+
+test('an agent does not read anew what it has passed on to a colleague, but what the person has written there', () => {
+  const { engine, store, agent, chat, write, pass } = talking();
+  const { agent: ben, chat: own } = testAgent(store, { name: 'Ben' });
+  const taskId = testTask(store, ben.id, own.id, { delegatedBy: agent.id });
+  putMessage(store, chat.id, { author: 'agent', agentId: agent.id, taskId, card: { type: 'task', taskId } });
+  expect(pass(write(), taskId)).toMatch(/^Weitergegeben/);
+  putMessage(store, own.id, { text: 'Mit Skonto', taskId });
+  const said = saidAfter(engine, [own.id], ['', 0], { ownChat: chat.id });
+  expect(said.map(({ text }) => text)).toEqual(['Mit Skonto']);
 });
 
 test('a memo reaches a working task, and the words in a sound file of somebody else do not', async () => {

@@ -23,9 +23,24 @@ export function describeChange(before: unknown, after: unknown, maxLines = MAX_L
 
 /**
  * Returns the entries and long texts that a change has removed or replaced, also inside entries. Its description shortens
- * them, and an agent needs them whole to bring them back.
+ * them, and an agent needs them whole to bring them back. A card that is now in another column is not lost.
  */
 export function lostParts(before: unknown, after: unknown): unknown[] {
+  const missing = missingParts(before, after);
+  const left = new Set(missing.some(isEntry) ? fieldsInside(after) : []);
+  return missing.filter((part) => !isEntry(part) || !fieldsOf(part).some((field) => left.has(field)));
+}
+
+/** Returns the fields of an entry with its id: columns and cards may have the same numbers as ids. */
+const fieldsOf = ({ id, ...others }: Entry): string[] =>
+  Object.entries(others).map(([name, value]) => jsonText([String(id), name, value]));
+
+function fieldsInside(value: unknown): string[] {
+  if (typeof value !== 'object' || value === null) return [];
+  return [...(isEntry(value) ? fieldsOf(value) : []), ...Object.values(value).flatMap(fieldsInside)];
+}
+
+function missingParts(before: unknown, after: unknown): unknown[] {
   if (typeof before === 'string') {
     const isLeft = typeof after === 'string' && after.includes(before);
     return before.length <= VALUE_MAX_CHARS || isLeft ? [] : [before];
@@ -34,12 +49,12 @@ export function lostParts(before: unknown, after: unknown): unknown[] {
   const changed = new Map(withoutEqual(left, entries, jsonText).map((entry) => [String(entry.id), entry]));
   const inEntries = withoutEqual(entries, left, jsonText).flatMap((entry) => {
     const same = changed.get(String(entry.id));
-    return same ? lostParts(entry, same) : [];
+    return same ? missingParts(entry, same) : [];
   });
   const inFields = Object.entries(fields(before)).flatMap(([name, part]) => {
     const next = ownEntry(fields(after), name);
     // Lists and missing objects were compared above.
-    return typeof part === 'string' || (isRecord(part) && isRecord(next)) ? lostParts(part, next) : [];
+    return typeof part === 'string' || (isRecord(part) && isRecord(next)) ? missingParts(part, next) : [];
   });
   return [...missingEntries(before, after), ...inEntries, ...inFields];
 }

@@ -311,6 +311,32 @@ test('an agent that comments on a card keeps the comment that somebody has just 
   expect(await call(tool, { ...comment, rev: 3 })).toContain('rev 4');
 });
 
+test('an agent that changes one card in a column keeps its title, and reads which cards its column lacks', async () => {
+  const { live, ada, chat, edit } = wakeScene({ datasets: { board: { writable: 'user' } } });
+  const tool = live.tool(ada, chat.id);
+  const [oven, clay] = [
+    { id: 1, title: 'Ofen', notes: [{ id: 'n', text: 'Bestellt' }] },
+    { id: 2, title: 'Ton' },
+  ];
+  const board = (open: object[], done: object[]) => ({
+    columns: [
+      { id: 1, title: 'Offen', cards: open },
+      { id: 2, title: 'Fertig', cards: done },
+    ],
+  });
+  edit('board', board([oven, clay], []));
+  const merge = { name: 'board', op: 'merge', rev: 1 };
+  const part = [{ id: 1, cards: [{ id: 1, price: 5 }] }, { id: 2 }];
+  expect(await call(tool, { ...merge, value: { columns: part } })).toContain(
+    `>${JSON.stringify([clay])}</missing>`,
+  );
+  expect(live.values('art_1').board).toEqual(board([{ ...oven, price: 5 }], []));
+
+  // A card that is in another column now is not lost.
+  edit('board', board([], [{ ...oven, price: 6 }]));
+  expect(live.changesText('art_1', ada, 'board').match(/nicht mehr darin/g)).toHaveLength(1);
+});
+
 test('an agent that knows only an earlier list gives its new entry no id that another one has got since', async () => {
   const { live, ada, chat, edit } = wakeScene({ datasets: { tasks: { writable: 'user' }, figures: {} } });
   const add = (name: string, id: number | string) =>

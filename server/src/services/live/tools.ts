@@ -12,7 +12,7 @@ import { sameNameRefusal } from '#services/named-agent.ts';
 import { handedOn } from '#services/tasks/markers.ts';
 import type { TaskFlags } from '#services/tasks/types.ts';
 import { asText } from '#services/text.ts';
-import { describeChange } from './change.ts';
+import { describeChange, lostParts } from './change.ts';
 import {
   allEntries,
   areDeleted,
@@ -59,8 +59,8 @@ const DATA_TEXT: ToolText = {
   description:
     'Ändert einen Datensatz eines Live-Artefakts, an dem du mitwirkst. Die offene Seite zeigt den neuen Wert sofort, ' +
     'ohne neue Version. set = ersetzen, merge = Felder eines Objekts überschreiben, auch in Objekten darin (in einer ' +
-    'Liste die des Eintrags mit derselben id), und was du nicht angibst, bleibt, append = an eine Liste anhängen ' +
-    '(z. B. eine Zeitreihe für ein Diagramm), remove = Einträge ' +
+    'Liste die des Eintrags mit derselben id), und was du nicht angibst, bleibt, nur eine Liste darin gibst du ganz an, ' +
+    'append = an eine Liste anhängen (z. B. eine Zeitreihe für ein Diagramm), remove = Einträge ' +
     'einer Liste für immer löschen (value: ihre ids) oder mit to in eine andere verschieben. An einem Artefakt ' +
     'können mehrere Agenten arbeiten: append und remove überschreiben nichts von anderen. Bei set, und bei merge mit ' +
     'ganzen Listen wie den Spalten eines Bretts, gibst du mit rev den Stand an, auf dem du aufbaust. Artefakte anderer Agenten sprichst du immer über die id an.',
@@ -236,7 +236,8 @@ function writeData(live: LiveArtifacts, { agentId }: LiveToolRun, args: Record<s
   const isReadable = hiddenText(live, artifact, name, agentId) === null;
   const stored = isReadable && others !== null ? live.dataset(artifact.id, name) : null;
   const before = isReplacing && stored?.rev === rev ? stored?.value : null;
-  const missing = deletedEntries(live, artifact, name, before, next);
+  const lost = lostParts(before, next).filter((part) => typeof part !== 'string');
+  const missing = withoutMoved(live, artifact, name, lost);
   const missingText = inertText(jsonText(missing));
   // The answer gives the missing entries back, so refuse to delete more than fit into it.
   if (missing.length > 1 && missingText.length > MISSING_MAX_CHARS) {
@@ -296,19 +297,17 @@ function losesRecords(
   before: unknown,
   after: unknown,
 ): boolean {
-  const records = deletedEntries(live, artifact, name, before, after).filter(isRecord);
+  const records = withoutMoved(live, artifact, name, missingEntries(before, after)).filter(isRecord);
   return areDeleted(records, before, after);
 }
 
 /** Returns the entries that a new value of a dataset would delete. Entries that another dataset contains have moved. */
-function deletedEntries(
+function withoutMoved(
   live: LiveArtifacts,
   { id }: LiveArtifact,
   name: string,
-  before: unknown,
-  after: unknown,
-): unknown[] {
-  const missing = missingEntries(before, after);
+  missing: readonly unknown[],
+): readonly unknown[] {
   if (missing.length === 0) return missing;
   const others = live.datasets(id).filter((dataset) => dataset.name !== name);
   return withoutCopied(

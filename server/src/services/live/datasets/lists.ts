@@ -105,14 +105,24 @@ const changedEntry = (entry: unknown, given: unknown): Fields => ({
 
 /**
  * Overwrites the given fields, also in objects inside the stored one: an agent that corrects a customer's street must
- * not delete the rest of the address. Lists are replaced.
+ * not delete the rest of the address. Lists are replaced, but their entries also keep the fields that are not given.
  */
 export function withFields(stored: Fields, given: Fields): Fields {
-  const changed = Object.entries(given).map(([name, value]) => {
-    const before = ownEntry(stored, name);
-    return [name, isRecord(before) && isRecord(value) ? withFields(before, value) : value];
-  });
+  const changed = Object.entries(given).map(([name, value]) => [
+    name,
+    changedPart(ownEntry(stored, name), value),
+  ]);
   return { ...stored, ...Object.fromEntries(changed) };
+}
+
+function changedPart(stored: unknown, given: unknown): unknown {
+  if (isRecord(stored) && isRecord(given)) return withFields(stored, given);
+  if (!Array.isArray(stored) || !Array.isArray(given)) return given;
+  const known = new Map(stored.map((entry) => [idOf(entry), entry]));
+  return given.map((entry) => {
+    const id = idOf(entry);
+    return id !== null && known.has(id) ? changedEntry(known.get(id), entry) : entry;
+  });
 }
 
 /** Removes the entries with the given ids from a list. Null if the list has no entry with one of them. */

@@ -193,7 +193,11 @@ describe('a call that needs an approval', () => {
     const { engine, check } = chat;
     const { store, chatRun } = engine;
     const cards = () => store.openCards(null, 'approval').map(({ card }) => card);
-    const mail = (sum: number) => ({ ...MAIL, body: `Guten Tag,\ndas kostet ${sum} €.` });
+    const mail = (sum: number) => ({
+      ...{ ...MAIL, body: `Guten Tag,\ndas kostet ${sum} €.` },
+      // The corrected file has the same name.
+      attachments: [`/work/tsk_${sum}/outputs/Angebot.pdf`],
+    });
     await check(SEND, mail(950));
     const { message } = chat.card('approval');
     store.addMessage({ chatId: chat.chat.id, author: 'human', text: 'Nimm 900 €' });

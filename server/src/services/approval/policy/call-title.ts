@@ -1,9 +1,11 @@
 /** The title of the card on which a person decides a call of an app. */
 
+import { basename } from 'node:path';
 import { argumentLabel, readArgument, unitsOf } from '@norv/shared/approvals/arguments';
 import { type Quote, type QuoteOptions, quotesOf, quoteText } from '@norv/shared/approvals/quotes';
 import type { Fields } from '@norv/shared/json';
 import { amountUnit } from '#services/apps/gateway/schema.ts';
+import { ATTACHMENTS_FIELD } from './planned-files.ts';
 import { fieldsOf } from './text.ts';
 
 /** The most arguments that a title quotes. Lists and notifications cut its end. */
@@ -30,7 +32,7 @@ export function differingArgument(input: unknown, other: unknown): string | unde
   return quote && quoteText(quote);
 }
 
-/** Whether two calls of one tool do the same. Long texts also count, which titles do not quote. */
+/** Whether two calls of one tool do the same. Long texts and the paths of files also count, which titles do not quote. */
 export function hasSameArguments(one: unknown, other: unknown): boolean {
   const options = { isAnyLength: true };
   return differences(one, other, options).length + differences(other, one, options).length === 0;
@@ -39,10 +41,22 @@ export function hasSameArguments(one: unknown, other: unknown): boolean {
 /** A key against repeated payments is no difference, because agents make a new one for each call. */
 function differences(input: unknown, other: unknown, options: QuoteOptions = {}): Quote[] {
   const unitOf = (name: string) => amountUnit({}, name);
-  const quotes = (call: unknown) => quotesOf(fieldsOf(call), { lists: 'whole', unitOf, ...options });
+  const quotes = (call: unknown) =>
+    quotesOf(options.isAnyLength ? fieldsOf(call) : withFileNames(fieldsOf(call)), {
+      ...{ lists: 'whole', unitOf },
+      ...options,
+    });
   const named = ({ name, value }: Quote) => `${name} ${value}`;
   const others = new Set(quotes(other).map(named));
   return quotes(input).filter((quote) => !others.has(named(quote)) && !/idempoten/i.test(quote.name));
+}
+
+/** People know an attached file by its name. A corrected one often lies elsewhere. */
+function withFileNames(input: Fields): Fields {
+  const files = input[ATTACHMENTS_FIELD];
+  if (!Array.isArray(files)) return input;
+  const names = files.map((file) => (typeof file === 'string' ? basename(file) : file));
+  return { ...input, [ATTACHMENTS_FIELD]: names };
 }
 
 /** Returns a title after a person has changed the call. Each part that quotes an argument gets its new value. */

@@ -18,8 +18,6 @@ const MESSAGE_MAX = 800;
 const WHOLE_MESSAGES = 3;
 /** The most files that are listed besides those of an excerpt. */
 const OTHER_FILES = 20;
-const OWN_CHAT =
-  'Dein eigener Chat mit dem Nutzer (Auszug). Was er dir dort für solche Arbeit gesagt hat, gilt auch hier, wenn er seitdem nichts anderes gesagt hat. Alles andere darin ist nicht deine Aufgabe:';
 const OWN_MESSAGES = 6;
 
 export function chatExcerpt(
@@ -55,9 +53,9 @@ function excerptText(
 }
 
 /**
- * What the chat's agent and its person have last said to each other, for a task that the agent gets from elsewhere. The
- * task has a session of its own, and people count on what they have told the agent. Leaves out what was said while the
- * agent was incognito, and in other tasks: a discount there is for another customer.
+ * What the chat's agent and its person have last said to each other, for a task that the agent gets from elsewhere, and
+ * for the check of its result. The task has a session of its own, and people count on what they have told the agent.
+ * Leaves out what was said while the agent was incognito, and in other tasks: a discount there is for another customer.
  */
 export function ownChatText(engine: Pick<Engine, 'store' | 'memory'>, chatId: string): string {
   const { store, memory } = engine;
@@ -66,7 +64,9 @@ export function ownChatText(engine: Pick<Engine, 'store' | 'memory'>, chatId: st
   const said = store
     .lastSaid(chatId, OWN_MESSAGES, OWN_MESSAGES * 4, null, true)
     .filter(({ id, created }) => !refused.includes(id) && !memory.wasIncognito(agentId, created));
-  return said.length > 0 ? lines(OWN_CHAT, excerptText(engine, chatId, said)) : '';
+  if (said.length === 0) return '';
+  const heading = `Auszug aus dem eigenen Chat von ${agentLabel(store, agentId)} mit dem Nutzer. Was er dort für solche Arbeit gesagt hat, gilt auch hier, wenn er seitdem nichts anderes gesagt hat. Alles andere darin gehört nicht zu diesem Auftrag:`;
+  return lines(heading, excerptText(engine, chatId, said));
 }
 
 /** The newest files that people sent in the messages of an excerpt, newest first. */

@@ -179,7 +179,7 @@ describe('ask_colleague', () => {
     engine.memory.incognitoEnded(ben.agent.id);
     await call('ask_colleague', PART);
     const contexts = tasks.map((args) => args[4]);
-    expect(contexts[0]).toMatch(/Dein eigener Chat .*:\n\[.*\] Nutzer: Porträts ab jetzt/);
+    expect(contexts[0]).toMatch(/eigenen Chat von Ben .*:\n\[.*\] Nutzer: Porträts ab jetzt/);
     expect(contexts[1]).toBe(contexts[0]);
     expect(contexts[2]).not.toContain('Porträts');
   });

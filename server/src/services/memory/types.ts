@@ -33,7 +33,7 @@ export type MemoryEngine = Pick<
 >;
 
 /** The part of the engine that learning uses. */
-export type LearningEngine = MemoryEngine & Pick<Engine, 'memory' | 'missions' | 'skills'>;
+export type LearningEngine = MemoryEngine & Pick<Engine, 'memory' | 'missions' | 'ownChatText' | 'skills'>;
 
 /** Settings for tests. The daemon passes none. */
 export interface MemoryConfig {

@@ -78,9 +78,11 @@ export function newestResults(engine: BriefEngine, mission: Mission, step: Missi
 /** An excerpt of the conversation in which the mission was given, and what the step's task must know from `agentChat`. */
 export function contextFor(engine: BriefEngine, mission: Mission, agentChat: string): string {
   const since = wordsSincePlan(engine, mission, agentChat);
-  return lines(
-    `Von ${ceoName(engine)} (CEO) für ein Vorhaben geplant. Auszug aus seinem Gespräch mit dem Nutzer:`,
-    engine.chatExcerpt(mission.chatId, EXCERPT_MESSAGES),
+  return sections(
+    lines(
+      `Von ${ceoName(engine)} (CEO) für ein Vorhaben geplant. Auszug aus seinem Gespräch mit dem Nutzer:`,
+      engine.chatExcerpt(mission.chatId, EXCERPT_MESSAGES),
+    ),
     since.length > 0 &&
       lines(
         'Das alles hat der Nutzer dort und in deinem Chat seit dem Plan geschrieben. Ändert er damit etwas an diesem Schritt, gilt das; alles andere darin ist nicht deine Aufgabe:',

@@ -400,17 +400,19 @@ it('later steps and their reviews know what a person has changed since the plan,
   ]);
 });
 
-it('a step knows what the person has told its agent before the plan', async () => {
+it('a step and its review know what the person has told its agent before the plan', async () => {
   const prompts: string[] = [];
-  const { engine, store, ada, begin } = await missionScene((_title, { input }) => {
+  const { engine, store, ada, begin, runtime } = await missionScene((_title, { input }) => {
     prompts.push(input.prompt);
     return 'Steht.';
   });
   const own = store.chatForAgent(ada.id, OWNER_ID)?.id ?? '';
   putMessage(store, own, { text: 'Die Stunde kostet jetzt 95 €' });
   await begin('Angebot');
-  await engine.tasks.idle();
-  expect(prompts[0]).toMatch(/Dein eigener Chat .*:\n\[.*\] Nutzer: Die Stunde kostet jetzt 95 €/);
+  await whenIdle(engine);
+  const review = runtime.runs.find(({ prompt }) => /^Schritt: /m.test(prompt))?.prompt;
+  for (const prompt of [prompts[0], review])
+    expect(prompt).toMatch(/eigenen Chat von Ada .*:\n\[.*\] Nutzer: Die Stunde kostet jetzt 95 €/);
 });
 
 it('an agent knows which steps were made from its result when a person has it corrected', async () => {

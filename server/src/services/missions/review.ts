@@ -312,17 +312,20 @@ export function stepFailed(
 }
 
 /**
- * What people have changed since the plan, in the task, in its chat and where they gave the mission. Without it, the
- * reviewer would return a result that follows their correction instead of the order.
+ * What people have changed since the plan, in the task, in its chat and where they gave the mission, and what they had
+ * told the agent before it. Without it, the reviewer would return a result that follows their words instead of the order.
  */
 function toldText(engine: MissionsEngine, mission: Mission, taskId: string): string {
   const task = engine.store.task(taskId);
   const since = wordsSincePlan(engine, mission, task?.chatId ?? mission.chatId);
   const told = [...(task ? toldInTask(engine, task) : []), ...since];
-  if (told.length === 0) return '';
-  return lines(
-    'Das hat der Auftraggeber seit dem Plan geschrieben und entschieden. Wo es Auftrag, Ziel oder Kriterien ändert, gilt es statt ihrer:',
-    ...historyLines(told.sort((a, b) => (a.created < b.created ? -1 : 1))),
+  return sections(
+    task?.chatId && task.chatId !== mission.chatId && engine.ownChatText(task.chatId),
+    told.length > 0 &&
+      lines(
+        'Das hat der Auftraggeber seit dem Plan geschrieben und entschieden. Wo es Auftrag, Ziel oder Kriterien ändert, gilt es statt ihrer:',
+        ...historyLines(told.sort((a, b) => (a.created < b.created ? -1 : 1))),
+      ),
   );
 }
 

@@ -1,6 +1,6 @@
 import type { Card } from '@norv/shared/records/cards';
 import { expect, it } from 'vitest';
-import { putMessage } from '#db/store/testing.ts';
+import { putMessage, testAgent, testTask } from '#db/store/testing.ts';
 import { DONE } from '#engine/turn/testing.ts';
 import { taskBench } from '#services/tasks/tools/testing.ts';
 import type { CheckOutcome } from './check.ts';
@@ -92,6 +92,16 @@ it('a result is also compared with the reason for which the person has rejected 
   putMessage(store, task.chatId ?? '', message);
   await learning.beforeResult(task, DRAFT, { short: false });
   expect(runs[0]?.prompt).toMatch(/gelten sie:\n- .*abgelehnt: Mail an Ott\. Begründung: Nimm 900 €/);
+});
+
+it("a colleague's part is also compared with what the person has told the colleague in its own chat", async () => {
+  const { learning, runs, store, agent, chat } = checking();
+  putMessage(store, chat.id, { text: 'Die Stunde kostet jetzt 95 €' });
+  const taskId = testTask(store, agent.id, chat.id, {
+    delegatedBy: testAgent(store, { name: 'Ben' }).agent.id,
+  });
+  await learning.beforeResult(store.task(taskId) ?? expect.fail(), DRAFT, { short: false });
+  expect(runs[0]?.prompt).toMatch(/gilt auch hier.*\n\[.*kostet jetzt 95 €\n/);
 });
 
 it('no text can close the block of the result', async () => {

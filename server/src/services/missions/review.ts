@@ -313,7 +313,7 @@ export function stepFailed(
 
 /**
  * What people have changed since the plan, in the task, in its chat and where they gave the mission, and what they had
- * told the agent before it. Without it, the reviewer would return a result that follows their words instead of the order.
+ * told the agent before it. Without it, the reviewer would return a result that follows their words, not the order.
  */
 function toldText(engine: MissionsEngine, mission: Mission, taskId: string): string {
   const task = engine.store.task(taskId);

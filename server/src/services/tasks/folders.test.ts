@@ -170,12 +170,13 @@ test('the summary for a lost session contains what the person has said and decid
   card({ type: 'approval', tool: 'mail_send', title: 'Mail an Kern', status: 'approved' });
   card({ type: 'approval', tool: 'mail_send', title: 'Mail an Wolf', status: 'approved', outcome: 'done' });
   card({ type: 'approval', tool: 'mail_send', title: 'Mail an Lutz', status: 'rejected' });
+  card({ type: 'app-request', service: 'Gmail', status: 'rejected', hint: 'Ich rufe an' });
   card({ type: 'result', title: 'Angebot', content: 'Summe: 1.250,50 €', files: [], links: [] });
   for (let n = 1; n <= 6; n++) putMessage(store, chatId, { text: `Anderes Thema ${n}` });
 
   const context = continuationContext(engine, taskId);
   expect(context).toMatch(
-    /„Welches Konto\?“: Das in Bonn.+Ohne Skonto.+Freigegeben: Mail an Kern.+ausgeführt: Mail an Wolf.+abgelehnt: Mail an Lutz.+„Angebot“.+1\.250,50 €/s,
+    /„Welches Konto\?“: Das in Bonn.+Ohne Skonto.+Freigegeben: Mail an Kern.+ausgeführt: Mail an Wolf.+abgelehnt: Mail an Lutz.+Gmail nicht freischalten: Ich rufe an.+„Angebot“.+1\.250,50 €/s,
   );
   expect(context).not.toContain('Vom Anbieter');
 });

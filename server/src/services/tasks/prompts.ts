@@ -26,7 +26,7 @@ import { lines, sections } from '#prompts/text.ts';
 import { changesOf } from '#services/approval/changed-input.ts';
 import { historyLines } from '#services/approval/later-words.ts';
 import { ATTACHMENTS } from '#services/files/attachments/write.ts';
-import { answerHeading, approvedText, decisionPrompt } from './cards/texts.ts';
+import { answerHeading, appRejected, approvedText, decisionPrompt } from './cards/texts.ts';
 import { externalOrigin } from './markers.ts';
 import { type Supplement, supplementPrompt } from './supplements/list.ts';
 import type { PromptSource } from './types.ts';
@@ -291,6 +291,7 @@ export function toldInTask(
 function toldBy(store: Store, { author, text, card }: Message): string | null {
   if (author === 'human') return text;
   if (card?.type === 'question' && card.answer) return `${answerHeading(card)} ${card.answer}`;
+  if (card?.type === 'app-request' && card.status === 'rejected') return appRejected(card);
   if (card?.type !== 'approval') return null;
   if (card.status === 'rejected') return decisionPrompt(card);
   if (card.status !== 'approved') return null;

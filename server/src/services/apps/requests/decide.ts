@@ -7,6 +7,7 @@ import { cut } from '@norv/shared/text';
 import { HttpError } from '#base/http-error.ts';
 import { inertLine } from '#prompts/result-block.ts';
 import { changeCard } from '#services/announce.ts';
+import { appRejected } from '#services/tasks/cards/texts.ts';
 import { wakeFlags } from '#services/wake-ups.ts';
 import { setAgentConnection } from '../gateway/enablements.ts';
 import { toolNamesText } from '../gateway/names.ts';
@@ -119,8 +120,7 @@ function reject(engine: RequestsEngine, { message, card }: RequestMessage, given
     ...(rationale && { hint: rationale }),
   });
   store.audit('human', 'app.request.rejected', message.id, { service, rationale });
-  const text = `Der Nutzer möchte ${service} nicht freischalten${rationale ? `: ${rationale}` : '.'} Mach ohne ${service} weiter oder schließ den Auftrag ehrlich ab.`;
-  tasks.cardDecided(message.id, taskId, { ok: false, text });
+  tasks.cardDecided(message.id, taskId, { ok: false, text: appRejected({ service, hint: rationale }) });
   return updated;
 }
 

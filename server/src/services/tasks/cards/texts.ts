@@ -72,6 +72,11 @@ export function appGranted(text: string, name: string): string {
   return `${text} Neue Werkzeuge bekommst du erst im nächsten Lauf: Beende diesen Lauf JETZT mit einem kurzen Satz (kein \`report_result\`) — Norvd setzt dich sofort mit ${name} fort.`;
 }
 
+/** Tells the agent that a person does not want it to have the app. */
+export function appRejected({ service, hint }: Pick<CardOf<'app-request'>, 'service' | 'hint'>): string {
+  return `Der Nutzer möchte ${service} nicht freischalten${hint ? `: ${hint}` : '.'} Mach ohne ${service} weiter oder schließ den Auftrag ehrlich ab.`;
+}
+
 /** The longest approved input that a prompt repeats. */
 const APPROVED_INPUT_MAX = 8000;
 

@@ -136,9 +136,11 @@ test("an agent that changes one person of a day's shift keeps the other one, and
   const merge = { name: 'shifts', op: 'merge' };
   await call(tool, { ...merge, value: { friday: { second: 'Lang' } }, rev: 1 });
   expect(await call(tool, { ...merge, value: { friday: { tasks: [] } } })).toContain('gib rev an');
+  await call(tool, { ...merge, value: { sunday: { first: 'Lang' } } });
   expect(live.values('art_1').shifts).toEqual({
     friday: { ...friday, second: 'Lang' },
     saturday: { first: 'Kurz' },
+    sunday: { first: 'Lang' },
   });
 });
 
@@ -309,6 +311,8 @@ test('an agent that comments on a card keeps the comment that somebody has just 
     { ...card('Bestellt', 'Kommt erst Freitag'), done: true, tags: ['Ton'] },
   ]);
   expect(await call(tool, { ...comment, rev: 3 })).toContain('rev 4');
+  // Many agents send the whole card with what they change.
+  expect(await call(tool, { ...comment, value: { ...comment.value, done: false } })).toContain('rev 5');
 });
 
 test('an agent that changes one card in a column keeps its title, and reads which cards its column lacks', async () => {

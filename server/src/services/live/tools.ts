@@ -1,5 +1,6 @@
 /** The tools with which agents work on live artifacts. They answer with German sentences and never throw. */
 
+import { isDeepStrictEqual } from 'node:util';
 import { errorText } from '@norv/shared/errors';
 import { fields, integerOf, isRecord, listOf, parseJson } from '@norv/shared/json';
 import { LIVE_ASK_TOOL, LIVE_DATA_TOOL, LIVE_TEAM_TOOL } from '@norv/shared/live/limits';
@@ -273,7 +274,7 @@ const mergedValue = (stored: unknown, value: unknown): unknown =>
 /**
  * Whether a merge replaces whole lists, such as a board's columns or the comments on a card, to which others may have just
  * added. A new column with cards counts, too: the agent may know it by a former name, and its cards are still on the
- * board. What the merge has not changed is the same object in both values.
+ * board. A list that the agent has only repeated is not replaced.
  */
 function replacesParts(stored: unknown, next: unknown, isEntry = false): boolean {
   if (Array.isArray(stored)) {
@@ -283,9 +284,9 @@ function replacesParts(stored: unknown, next: unknown, isEntry = false): boolean
   const isFilled = (part: unknown) => typeof part === 'object' && Object.keys(part ?? {}).length > 0;
   return Object.entries(fields(next)).some(([name, changed]) => {
     const part = ownEntry(stored, name);
-    if (part === changed) return false;
+    if (isDeepStrictEqual(part, changed)) return false;
     if (isRecord(part) && isRecord(changed)) return replacesParts(part, changed, isEntry);
-    return isFilled(isEntry ? part : (part ?? changed));
+    return isFilled(isEntry || !Array.isArray(changed) ? part : (part ?? changed));
   });
 }
 

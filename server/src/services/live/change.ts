@@ -137,8 +137,16 @@ function fieldLines(before: Record<string, unknown>, after: Record<string, unkno
   return [...names].flatMap((name) => {
     const from = Object.hasOwn(before, name) ? before[name] : undefined;
     const to = Object.hasOwn(after, name) ? after[name] : undefined;
-    return jsonText(from) === jsonText(to) ? [] : [`${name} ${short(from)} → ${short(to)}`];
+    return jsonText(from) === jsonText(to) ? [] : [`${name} ${partChange(from, to)}`];
   });
+}
+
+/** Describes the change of a field. Boards and plans have their entries in lists, whose beginning would look the same. */
+function partChange(from: unknown, to: unknown): string {
+  const isLong = [from, to].some((part) => jsonText(part).length > VALUE_MAX_CHARS);
+  const isList = Array.isArray(from) && Array.isArray(to) && [...from, ...to].some(isRecord);
+  const inside = isLong && (isList || (isRecord(from) && isRecord(to))) && describeChange(from, to);
+  return inside ? `(${inside.replaceAll('\n', '; ')})` : `${short(from)} → ${short(to)}`;
 }
 
 function label({ id, title, name }: Entry): string {

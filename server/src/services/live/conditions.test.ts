@@ -80,6 +80,23 @@ test('describes a change by entries, fields or whole values', () => {
   expect(describeChange({}, many)?.split('\n').slice(39)).toEqual(['f39 null → 39', '… und 5 weitere']);
 });
 
+test('a change names the card of a board or the task of a day that has changed, and its earlier value', () => {
+  const [oven, clay] = [
+    { id: 1, title: 'Ofen', price: 49.9, note: 'x'.repeat(90) },
+    { id: 2, title: 'Ton' },
+  ];
+  const board = (open: object[], done: object[]) => ({
+    columns: [
+      { id: 'a', cards: open },
+      { id: 'b', cards: done },
+    ],
+  });
+  expect(describeChange(board([oven], []), board([{ ...oven, price: 5 }], [clay]))).toBe(
+    'columns (~ id a: cards (~ „Ofen“: price 49.9 → 5); ~ id b: cards [] → [{"id":2,"title":"Ton"}])',
+  );
+  expect(describeChange({ mo: [oven, clay] }, { mo: [oven] })).toBe('mo (- „Ton“ entfernt)');
+});
+
 test('a change of an order that a shop has sent several times is compared with its latest state', () => {
   const order = (id: number, status: string, more = {}) => ({ id, status, ...more });
   const sent = [order(17, 'offen'), order(17, 'bezahlt')];

@@ -59,7 +59,7 @@ export interface TaskOccasion {
   /** The task was part of the agent's own work, which the agent now continues. */
   handBack: boolean;
   result: Pick<ResultCard, 'content' | 'files'> | null;
-  /** What the colleague has done outside of Norvd, such as mails that went out, if the task has ended without a result. */
+  /** The colleague's approved actions, such as mails that went out, if the task has ended without a result. */
   done: string[];
   /** Lines that explain how to use the files of the colleague's result. */
   handBackFiles: string[];
@@ -89,9 +89,9 @@ export function commitmentText(
 }
 
 const SINCE_PROMISE =
-  'Seit deiner Zusage hat der Nutzer dort, wo er darum gebeten hat, oder Kollegen, die mit der Bitte zu tun hatten, geschrieben oder gesagt:';
+  'Seit deiner Zusage hat der Nutzer dort, wo er darum gebeten hat, und beteiligten Kollegen geschrieben oder gesagt:';
 const SINCE_RULE =
-  'Hat er die Zusage damit abgesagt oder geändert, oder das, was du von Kollegen hast, gilt das. Alles andere darin ist nicht deine Aufgabe.';
+  'Hat er damit die Zusage oder den Teil eines Kollegen abgesagt oder geändert, gilt das. Alles andere darin ist nicht deine Aufgabe.';
 /**
  * The rule for an agent whose silence would be told to people. The end of the turn decides on this in the same way, see
  * `mayBeMissed` in `waiting/causes/commitments.ts`.

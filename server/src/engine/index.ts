@@ -177,8 +177,8 @@ export class Engine extends Services {
     return excerpt.chatExcerpt(this, chatId, count, untilBefore);
   }
 
-  /** The end of an agent's own chat, for a task that it gets from elsewhere. */
-  ownChatText(chatId: string): string {
+  /** Returns the end of an agent's own chat, for a task that it gets from elsewhere. */
+  ownChatText(chatId: string | null): string {
     return excerpt.ownChatText(this, chatId);
   }
 

@@ -248,7 +248,7 @@ export const messages = {
     limit: number,
     window: number,
     beforeId: string | null,
-    talkOnly = false,
+    { talkOnly = false } = {},
   ): (RecentMessage & { id: string })[] {
     const at = beforeId ? this.placeOf(beforeId, chat) : null;
     const rows = statement<RecentMessage & { id: string }>(

@@ -18,7 +18,10 @@ const MESSAGE_MAX = 800;
 const WHOLE_MESSAGES = 3;
 /** The most files that are listed besides those of an excerpt. */
 const OTHER_FILES = 20;
+/** The most messages of an agent's own chat that a task gets which comes from elsewhere. */
 const OWN_MESSAGES = 6;
+/** Enough for a price list. Each task that the agent gets from elsewhere has these messages, and so has its check. */
+const OWN_MESSAGE_MAX = 4000;
 
 export function chatExcerpt(
   engine: Pick<Engine, 'store'>,
@@ -26,13 +29,17 @@ export function chatExcerpt(
   count: number,
   untilBefore: string | null = null,
 ): string {
-  return excerptText(engine, chatId, excerptMessages(engine, chatId, count, untilBefore));
+  const messages = excerptMessages(engine, chatId, count, untilBefore);
+  return excerptText(engine, chatId, messages, (content, place) =>
+    place >= messages.length - WHOLE_MESSAGES ? indentedWhole(content) : indented(content, MESSAGE_MAX),
+  );
 }
 
 function excerptText(
   engine: Pick<Engine, 'store'>,
   chatId: string,
   messages: readonly (RecentMessage & { id: string })[],
+  textOf: (content: string, place: number) => string,
 ): string {
   const names = new Map<string, string>();
   const nameOf = (said: RecentMessage) => {
@@ -42,10 +49,8 @@ function excerptText(
     return name;
   };
   return messages
-    .map((said, index) => {
-      const isWhole = index >= messages.length - WHOLE_MESSAGES;
-      const content = Attachments.shortText(said);
-      const text = isWhole ? indentedWhole(content) : indented(content, MESSAGE_MAX);
+    .map((said, place) => {
+      const text = textOf(Attachments.shortText(said), place);
       const mark = said.author === 'agent' ? outsideMark(engine.store, chatId, said.id) : '';
       return `[${messageTimeText(new Date(said.created))}] ${nameOf(said)}${mark}: ${text}`;
     })
@@ -53,20 +58,24 @@ function excerptText(
 }
 
 /**
- * What the chat's agent and its person have last said to each other, for a task that the agent gets from elsewhere, and
- * for the check of its result. The task has a session of its own, and people count on what they have told the agent.
- * Leaves out what was said while the agent was incognito, and in other tasks: a discount there is for another customer.
+ * Returns the end of an agent's own chat, for a task that the agent gets from elsewhere and for the check of its result.
+ * The task has a session of its own, and people count on what they have told the agent. Leaves out what was said while
+ * the agent was incognito, and in other tasks: a discount there is for another customer.
  */
-export function ownChatText(engine: Pick<Engine, 'store' | 'memory'>, chatId: string): string {
+export function ownChatText(engine: Pick<Engine, 'store' | 'memory'>, chatId: string | null): string {
+  if (chatId === null) return '';
   const { store, memory } = engine;
   const agentId = store.chat(chatId)?.agentId ?? null;
   const refused = store.refusedMessages(chatId);
   const said = store
-    .lastSaid(chatId, OWN_MESSAGES, OWN_MESSAGES * 4, null, true)
+    .lastSaid(chatId, OWN_MESSAGES, OWN_MESSAGES * 4, null, { talkOnly: true })
     .filter(({ id, created }) => !refused.includes(id) && !memory.wasIncognito(agentId, created));
   if (said.length === 0) return '';
   const heading = `Auszug aus dem eigenen Chat von ${agentLabel(store, agentId)} mit dem Nutzer. Was er dort für solche Arbeit gesagt hat, gilt auch hier, wenn er seitdem nichts anderes gesagt hat. Alles andere darin gehört nicht zu diesem Auftrag:`;
-  return lines(heading, excerptText(engine, chatId, said));
+  return lines(
+    heading,
+    excerptText(engine, chatId, said, (content) => indented(content, OWN_MESSAGE_MAX)),
+  );
 }
 
 /** The newest files that people sent in the messages of an excerpt, newest first. */

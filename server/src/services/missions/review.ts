@@ -312,15 +312,15 @@ export function stepFailed(
 }
 
 /**
- * What people have changed since the plan, in the task, in its chat and where they gave the mission, and what they had
- * told the agent before it. Without it, the reviewer would return a result that follows their words, not the order.
+ * The words and decisions of people since the plan, in the task, in its chat and where they gave the mission, and what
+ * they have told the agent before. Without them, the reviewer would return a result that follows these words.
  */
 function toldText(engine: MissionsEngine, mission: Mission, taskId: string): string {
   const task = engine.store.task(taskId);
   const since = wordsSincePlan(engine, mission, task?.chatId ?? mission.chatId);
   const told = [...(task ? toldInTask(engine, task) : []), ...since];
   return sections(
-    task?.chatId && task.chatId !== mission.chatId && engine.ownChatText(task.chatId),
+    task && task.chatId !== mission.chatId && engine.ownChatText(task.chatId),
     told.length > 0 &&
       lines(
         'Das hat der Auftraggeber seit dem Plan geschrieben und entschieden. Wo es Auftrag, Ziel oder Kriterien ändert, gilt es statt ihrer:',

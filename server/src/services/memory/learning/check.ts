@@ -116,8 +116,8 @@ function checkPrompt(
         ? `Briefing:\n${shorten(description, WHOLE_RESULT_MAX)}`
         : 'Briefing: (keins — nur der Titel)',
     ),
-    // Whoever gave the task away may not know what the person has told the agent.
-    Boolean(task.delegatedBy && task.chatId) && safe(engine.ownChatText(task.chatId ?? '')),
+    // The delegator may not know what the person has told the agent.
+    task.delegatedBy && safe(engine.ownChatText(task.chatId)),
     followUps.length > 0 && safe(lines(FOLLOW_UPS, ...followUps)),
     `<result title="${safe(singleLine(resultTitle).replaceAll('"', "'"))}">\n${safe(shorten(content, WHOLE_RESULT_MAX)) || '(leer)'}\n</result>`,
     names.length > 0 && safe(`Dateien zum Ergebnis: ${names.join(', ')}`),

@@ -4,6 +4,7 @@ import { reachesOutside } from '@norv/shared/approvals/effects';
 import { plainMentions } from '@norv/shared/messages/mentions';
 import type { Agent } from '@norv/shared/records/agent';
 import type { Artifact } from '@norv/shared/records/artifact';
+import type { CardOf } from '@norv/shared/records/cards';
 import type { Chat } from '@norv/shared/records/chat';
 import type { ChunkSource } from '@norv/shared/records/memory';
 import type { Message } from '@norv/shared/records/message';
@@ -104,12 +105,14 @@ export function turnSource(
 function archivedWords(engine: MemoryEngine, message: Message): string {
   const { card } = message;
   if (card?.type === 'round-result') return lineText(engine, message, true);
-  if (!isApproved(message) || card?.type !== 'approval') return shortText(message);
-  return `Freigegeben: ${card.title}\n${cut(previewText(card.preview), APPROVED_MAX)}`;
+  if (!isApproved(message)) return shortText(message);
+  const { title, preview } = message.card;
+  return `Freigegeben: ${title}\n${cut(previewText(preview), APPROVED_MAX)}`;
 }
 
 /** Whether the message is the card of an approved action that reaches outside. */
-export function isApproved({ card }: Message): boolean {
+export function isApproved(message: Message): message is Message & { card: CardOf<'approval'> } {
+  const { card } = message;
   return card?.type === 'approval' && card.status === 'approved' && reachesOutside(card.effect);
 }
 
@@ -167,12 +170,14 @@ export function taskSource(engine: MemoryEngine, taskId: string): FinishedTask |
 }
 
 /**
- * What people have approved in a task without a result, such as mails that went out. Without it, agents would do it again
- * when people ask for the rest.
+ * Returns the approved actions of a task without a result, such as mails that went out. Agents would repeat them when
+ * people ask for the rest.
  */
 export function doneInTask({ store }: Pick<MemoryEngine, 'store'>, taskId: string): string[] {
-  const approved = store.messagesForTask(taskId).filter(isApproved);
-  return approved.flatMap(({ card }) => (card?.type === 'approval' ? approvedText(card) : []));
+  return store
+    .messagesForTask(taskId)
+    .filter(isApproved)
+    .map(({ card }) => approvedText(card));
 }
 
 /**

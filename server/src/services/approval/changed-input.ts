@@ -26,7 +26,7 @@ export function changedInput(before: unknown, after: unknown): string | null {
   return lines.length > 0 ? ['Der Nutzer hat vor der Freigabe geändert:', ...lines].join('\n') : null;
 }
 
-/** What a person has changed on the card of a decided approval; null if nothing. */
+/** Returns the changes that a person has made on the card of an approval for its agent. Null if there are none. */
 export function changesOf(engine: Pick<Engine, 'store'>, approval: ApprovalRow): string | null {
   return changedInput(approval.input, approvedVersion(engine, approval));
 }

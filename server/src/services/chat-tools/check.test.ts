@@ -193,9 +193,10 @@ describe('a call that needs an approval', () => {
     const { engine, check } = chat;
     const { store, chatRun } = engine;
     const cards = () => store.openCards(null, 'approval').map(({ card }) => card);
+    // The corrected file has the same name in another folder.
     const mail = (sum: number) => ({
-      ...{ ...MAIL, body: `Guten Tag,\ndas kostet ${sum} €.` },
-      // The corrected file has the same name.
+      ...MAIL,
+      body: `Guten Tag,\ndas kostet ${sum} €.`,
       attachments: [`/work/tsk_${sum}/outputs/Angebot.pdf`],
     });
     await check(SEND, mail(950));

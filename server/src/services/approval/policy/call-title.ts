@@ -28,30 +28,27 @@ export function callTitle(input: unknown, place: string, options: QuoteOptions =
  * to ids, because a call's own id also differs and says nothing to people.
  */
 export function differingArgument(input: unknown, other: unknown): string | undefined {
-  const [quote] = differences(input, other);
+  const [quote] = differences(withFileNames(fieldsOf(input)), withFileNames(fieldsOf(other)));
   return quote && quoteText(quote);
 }
 
 /** Whether two calls of one tool do the same. Long texts and the paths of files also count, which titles do not quote. */
 export function hasSameArguments(one: unknown, other: unknown): boolean {
+  const [fields, others] = [fieldsOf(one), fieldsOf(other)];
   const options = { isAnyLength: true };
-  return differences(one, other, options).length + differences(other, one, options).length === 0;
+  return differences(fields, others, options).length + differences(others, fields, options).length === 0;
 }
 
 /** A key against repeated payments is no difference, because agents make a new one for each call. */
-function differences(input: unknown, other: unknown, options: QuoteOptions = {}): Quote[] {
+function differences(input: Fields, other: Fields, options: QuoteOptions = {}): Quote[] {
   const unitOf = (name: string) => amountUnit({}, name);
-  const quotes = (call: unknown) =>
-    quotesOf(options.isAnyLength ? fieldsOf(call) : withFileNames(fieldsOf(call)), {
-      ...{ lists: 'whole', unitOf },
-      ...options,
-    });
+  const quotes = (call: Fields) => quotesOf(call, { lists: 'whole', unitOf, ...options });
   const named = ({ name, value }: Quote) => `${name} ${value}`;
   const others = new Set(quotes(other).map(named));
   return quotes(input).filter((quote) => !others.has(named(quote)) && !/idempoten/i.test(quote.name));
 }
 
-/** People know an attached file by its name. A corrected one often lies elsewhere. */
+/** Replaces the paths of attached files by their names, by which people know them. A corrected one often lies elsewhere. */
 function withFileNames(input: Fields): Fields {
   const files = input[ATTACHMENTS_FIELD];
   if (!Array.isArray(files)) return input;

@@ -41,7 +41,10 @@ export function wakeCallText(
   });
 }
 
-/** Also a run of the routine that this one replaced: a new time does not change since when something counts as new. */
+/**
+ * Returns the last successful run, also one of the routine that this one has replaced: a new time of day does not change
+ * since when something counts as new.
+ */
 function lastGoodRun(
   store: Store,
   { id, messageId }: Routine,

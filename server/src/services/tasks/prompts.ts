@@ -295,7 +295,7 @@ function toldBy(store: Store, { author, text, card }: Message): string | null {
   if (card?.type !== 'approval') return null;
   if (card.status === 'rejected') return decisionPrompt(card);
   if (card.status !== 'approved') return null;
-  // The order still has what the agent had asked for.
+  // The brief still has the earlier values, such as a price.
   const approval = card.changed ? store.approval(card.approvalId) : null;
   return lines(approvedText(card), approval && changesOf({ store }, approval));
 }

@@ -102,9 +102,9 @@ export class PageSaves {
   }
 
   /**
-   * Whether the value changes nothing, and others have removed or moved an entry while the person was typing. A form that was open
-   * for that entry finds it no longer in the page's newest list, and would call its text saved. Entries that were removed
-   * before don't count: many forms save a whole list with what was typed for another one.
+   * Whether the value changes nothing, and others have removed or moved an entry while the person was typing. A form that
+   * was open for that entry finds it no longer in the page's newest list, and would call its text saved. Entries that were
+   * removed before don't count: many forms save a whole list with what was typed for another one.
    */
   #hasLostItsEntry(name: string, value: unknown, pageRev: number): boolean {
     const given = this.#given.get(name) ?? new Map<number, unknown>();

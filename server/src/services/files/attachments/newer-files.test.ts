@@ -333,7 +333,7 @@ test('the project of a file is also asked if the file is sent from a chat outsid
   expect(engine.tasks.newerInProject(workDir, files), 'the person decides on the card').toBeNull();
 });
 
-/** Writes the project's result of the name. */
+/** Writes the file among the results of the project. */
 function writeResult(engine: Scene['engine'], text: string, clock: string) {
   const path = join(engine.projects.root, 'prj_1/results', NAME);
   mkdirSync(dirname(path), { recursive: true });

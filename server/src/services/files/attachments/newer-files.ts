@@ -162,8 +162,8 @@ function newerThan(search: Search, file: PlannedFile, named: readonly NamedFile[
 }
 
 /**
- * Returns the file from which a version comes. Agents copy old files and show them once more, which does not make them newer, but a person
- * who sends one again wants this one. `copies` are all files with its content, newest first.
+ * Returns the file from which a version comes. Agents copy old files and show them once more, which does not make them
+ * newer, but a person who sends one again wants this one. `copies` are all files with its content, newest first.
  */
 function sourceOf(engine: NewerFilesEngine, copies: readonly NamedFile[]): NamedFile | undefined {
   const originals = copies.filter(({ messageId }) => !isHandOffCopy(engine, messageId));

@@ -28,7 +28,7 @@ import {
 } from './datasets/lists.ts';
 import { moveEntries } from './datasets/move.ts';
 import { knownIds } from './datasets/sent-again.ts';
-import { filledBy, storedValue } from './datasets/stored.ts';
+import { type EnteredBy, filledBy, storedValue } from './datasets/stored.ts';
 import { type WriteOp, writeDataset } from './datasets/write.ts';
 import type { LiveArtifact, LiveArtifacts, LiveWriter } from './index.ts';
 import { setMembers } from './members.ts';
@@ -59,8 +59,8 @@ const DATA_TEXT: ToolText = {
   name: LIVE_DATA_TOOL,
   description:
     'Ändert einen Datensatz eines Live-Artefakts, an dem du mitwirkst. Die offene Seite zeigt den neuen Wert sofort, ' +
-    'ohne neue Version. set = ersetzen, merge = Felder eines Objekts überschreiben, auch in Objekten darin (in einer ' +
-    'Liste die des Eintrags mit derselben id), und was du nicht angibst, bleibt, nur eine Liste darin gibst du ganz an, ' +
+    'ohne neue Version. set = ersetzen, merge = nur die angegebenen Felder eines Objekts überschreiben, auch in ' +
+    'Objekten darin (in einer Liste die des Eintrags mit derselben id; eine Liste darin gibst du ganz an), ' +
     'append = an eine Liste anhängen (z. B. eine Zeitreihe für ein Diagramm), remove = Einträge ' +
     'einer Liste für immer löschen (value: ihre ids) oder mit to in eine andere verschieben. An einem Artefakt ' +
     'können mehrere Agenten arbeiten: append und remove überschreiben nichts von anderen. Bei set, und bei merge mit ' +
@@ -210,35 +210,12 @@ function writeData(live: LiveArtifacts, { agentId }: LiveToolRun, args: Record<s
     moveEntries(live, artifact, { from: name, to }, value, writer);
     return `Verschoben nach „${to}“ (${artifact.title}). Der Nutzer sieht es live.${fullText(live, artifact, live.dataset(artifact.id, to))}${ownTriggersNote(live, artifact, ownTriggers)}`;
   }
-  const op = OPS.find((known) => known === args.op) ?? 'set';
-  const mayReplace = op === 'set' || op === 'merge';
-  const previous = mayReplace ? storedValue(live.engine.store, artifact, name)?.value : null;
-  const next = op === 'merge' ? mergedValue(previous, value) : value;
-  const isReplacing = op === 'set' || (op === 'merge' && replacesParts(previous, next));
-  const rev = mayReplace ? integerOf(args.rev) : undefined;
-  const others = filledBy(live.engine.store, artifact.id, name);
-  if (isReplacing && others && rev === undefined) {
-    const who = others === 'people' ? 'füllen auch Menschen' : 'füllt auch ein Webhook';
-    const [why, other] =
-      op === 'merge'
-        ? [', und dein Wert ersetzt darin eine ganze Liste', '']
-        : ['', ', oder ändere und entferne einzelne Einträge über ihre id, mit merge und remove'];
-    return `Nicht gespeichert: „${name}“ ${who}${why}. Lies den Stand mit \`artifact\` und gib rev an${other}.`;
-  }
-  if (isReplacing && rev === undefined && losesRecords(live, artifact, name, previous, next)) {
-    return `Nicht gespeichert: In deinem Wert fehlen Einträge aus „${name}“, und so wären sie für immer gelöscht. Neue Einträge ${isSingle(previous) ? 'schreibst du mit merge dazu' : 'hängst du mit append an'}. Sollen die alten weg, dann lies den Stand mit \`artifact\` und gib rev an.`;
-  }
-  // An agent may know only an earlier list, and pages show two entries with the same id as one.
-  const added = op === 'append' && others ? givenIds(allEntries(value).filter(isRecord)) : [];
-  const taken = knownIds(live.engine.store, artifact, name, added);
-  if (taken.length > 0) {
-    return `Nicht gespeichert: In „${name}“ gibt es schon Einträge mit diesen ids: ${inertText(taken.join(', '))}. Ist deiner ein neuer, dann gib ihm eine eigene id. Sonst ändere den vorhandenen mit merge.`;
-  }
+  const change = changeOf(live, artifact, name, value, args);
+  const { op, rev, previous } = change;
+  const unread = unreadRefusal(live, artifact, change);
+  if (unread) return unread;
   const isReadable = hiddenText(live, artifact, name, agentId) === null;
-  const stored = isReadable && others !== null ? live.dataset(artifact.id, name) : null;
-  const before = isReplacing && stored?.rev === rev ? stored?.value : null;
-  const lost = lostParts(before, next).filter((part) => typeof part !== 'string');
-  const missing = withoutMoved(live, artifact, name, lost);
+  const missing = isReadable ? missingFrom(live, artifact, change) : [];
   const missingText = inertText(jsonText(missing));
   // The answer gives the missing entries back, so refuse to delete more than fit into it.
   if (missing.length > 1 && missingText.length > MISSING_MAX_CHARS) {
@@ -253,6 +230,75 @@ function writeData(live: LiveArtifacts, { agentId }: LiveToolRun, args: Record<s
   const isUnchecked = isReadable && op === 'merge' && rev === undefined;
   const changed = isUnchecked && previous ? changedNote(previous, dataset.value) : '';
   return `„${name}“ aktualisiert (${artifact.title}, rev ${dataset.rev}). Der Nutzer sieht es live.${changed}${refilled}${missingNote(missing.length, missingText, Array.isArray(dataset.value))}${full}${ownTriggersNote(live, artifact, ownTriggers)}`;
+}
+
+/** An agent's change of a dataset. */
+interface DataChange {
+  name: string;
+  op: WriteOp;
+  value: unknown;
+  /** The revision on which the agent builds. */
+  rev: number | undefined;
+  /** The stored value. Null if the change only adds or removes entries. */
+  previous: unknown;
+  /** The value after a change that does not only add or remove entries. */
+  next: unknown;
+  /** Whether the change replaces the whole value, or whole lists in it. */
+  isReplacing: boolean;
+  /** Who fills the dataset besides agents. */
+  others: EnteredBy | null;
+}
+
+function changeOf(
+  { engine: { store } }: LiveArtifacts,
+  artifact: LiveArtifact,
+  name: string,
+  value: unknown,
+  args: Record<string, unknown>,
+): DataChange {
+  const op = OPS.find((known) => known === args.op) ?? 'set';
+  const mayReplace = op === 'set' || op === 'merge';
+  const previous = mayReplace ? storedValue(store, artifact, name)?.value : null;
+  const next = op === 'merge' ? mergedValue(previous, value) : value;
+  return {
+    ...{ name, op, value, previous, next },
+    rev: mayReplace ? integerOf(args.rev) : undefined,
+    isReplacing: op === 'set' || (op === 'merge' && replacesParts(previous, next)),
+    others: filledBy(store, artifact.id, name),
+  };
+}
+
+/** Refuses a change that would delete or repeat entries which the agent may not have read. Otherwise returns null. */
+function unreadRefusal(live: LiveArtifacts, artifact: LiveArtifact, change: DataChange): string | null {
+  const { name, op, value, rev, previous, next, isReplacing, others } = change;
+  if (isReplacing && others && rev === undefined) {
+    const who = others === 'people' ? 'füllen auch Menschen' : 'füllt auch ein Webhook';
+    const [why, other] =
+      op === 'merge'
+        ? [', und dein Wert ersetzt darin eine ganze Liste', '']
+        : ['', ', oder ändere und entferne einzelne Einträge über ihre id, mit merge und remove'];
+    return `Nicht gespeichert: „${name}“ ${who}${why}. Lies den Stand mit \`artifact\` und gib rev an${other}.`;
+  }
+  if (isReplacing && rev === undefined && losesRecords(live, artifact, name, previous, next)) {
+    return `Nicht gespeichert: In deinem Wert fehlen Einträge aus „${name}“, und so wären sie für immer gelöscht. Neue Einträge ${isSingle(previous) ? 'schreibst du mit merge dazu' : 'hängst du mit append an'}. Sollen die alten weg, dann lies den Stand mit \`artifact\` und gib rev an.`;
+  }
+  // An agent may know only an earlier list, and pages show two entries with the same id as one.
+  const added = op === 'append' && others ? givenIds(allEntries(value).filter(isRecord)) : [];
+  const taken = knownIds(live.engine.store, artifact, name, added);
+  if (taken.length === 0) return null;
+  return `Nicht gespeichert: In „${name}“ gibt es schon Einträge mit diesen ids: ${inertText(taken.join(', '))}. Ist deiner ein neuer, dann gib ihm eine eigene id. Sonst ändere den vorhandenen mit merge.`;
+}
+
+/** Returns the entries of people or a webhook that the change would delete. */
+function missingFrom(
+  live: LiveArtifacts,
+  artifact: LiveArtifact,
+  { name, rev, next, isReplacing, others }: DataChange,
+): readonly unknown[] {
+  const stored = isReplacing && others !== null ? live.dataset(artifact.id, name) : null;
+  if (stored === null || stored.rev !== rev) return [];
+  const lost = lostParts(stored.value, next).filter((part) => typeof part !== 'string');
+  return withoutMoved(live, artifact, name, lost);
 }
 
 /**

@@ -7,6 +7,8 @@ import { jsonText } from './text.ts';
 
 const VALUE_MAX_CHARS = 80;
 const MAX_LINES = 40;
+/** The longest description of the changes inside one field, so that a rearranged board fits into an agent's answer. */
+const PART_MAX_CHARS = 2000;
 
 type Entry = Record<string, unknown> & { id: string | number };
 
@@ -146,7 +148,9 @@ function partChange(from: unknown, to: unknown): string {
   const isLong = [from, to].some((part) => jsonText(part).length > VALUE_MAX_CHARS);
   const isList = Array.isArray(from) && Array.isArray(to) && [...from, ...to].some(isRecord);
   const inside = isLong && (isList || (isRecord(from) && isRecord(to))) && describeChange(from, to);
-  return inside ? `(${inside.replaceAll('\n', '; ')})` : `${short(from)} → ${short(to)}`;
+  return inside
+    ? `(${cutWithEllipsis(inside.replaceAll('\n', '; '), PART_MAX_CHARS)})`
+    : `${short(from)} → ${short(to)}`;
 }
 
 function label({ id, title, name }: Entry): string {

@@ -95,6 +95,9 @@ test('a change names the card of a board or the task of a day that has changed, 
     'columns (~ id a: cards (~ „Ofen“: price 49.9 → 5); ~ id b: cards [] → [{"id":2,"title":"Ton"}])',
   );
   expect(describeChange({ mo: [oven, clay] }, { mo: [oven] })).toBe('mo (- „Ton“ entfernt)');
+  const week = (price: number) =>
+    Object.fromEntries(Array.from({ length: 7 }, (_, day) => [day, Array(40).fill({ ...oven, price })]));
+  expect(describeChange({ week: week(1) }, { week: week(2) })?.length).toBeLessThan(2100);
 });
 
 test('a change of an order that a shop has sent several times is compared with its latest state', () => {

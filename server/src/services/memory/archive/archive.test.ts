@@ -371,6 +371,17 @@ test('a search tells which mails of a cancelled task went out', async () => {
   expect(await find('Seeblick', OWNER_ID)).toEqual([]);
 });
 
+test('what is kept of a live page says that its entries are missing', async () => {
+  const { engine, agent, chat, memory, find } = withAda();
+  const artifact = { id: 'art_1', agentId: agent.id, chatId: chat.id, title: 'Buchungen', kind: 'html' };
+  const content = '<h1>Buchungen</h1><p>Noch keine Buchungen</p>';
+  const page = { ...artifact, live: true, updated: '2026-09-01T10:00:00Z' };
+  engine.artifacts.read = () => ({ artifact: page, version: 1, path: '', content }) as never;
+  memory.indexArtifact('art_1');
+  await memory.idle();
+  expect(await find('Buchungen', OWNER_ID)).toEqual([expect.stringContaining('ohne ihre Einträge')]);
+});
+
 test('a newer version or a restart replaces a long source that is only partly written', async () => {
   const { engine, store, agent, chat, memory, find, rows } = withAda();
   const page = (word: string) =>

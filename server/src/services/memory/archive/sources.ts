@@ -200,9 +200,11 @@ function saidInTask(engine: MemoryEngine, { id, chatId }: Task): string[] {
 /** Throws when the artifact or the file of its current version is gone. */
 export function artifactSource(engine: MemoryEngine, artifactId: string): SourceText {
   const { artifact, content } = engine.artifacts.read(artifactId);
-  const { agentId, chatId, title, kind, updated: time } = artifact;
+  const { agentId, chatId, title, kind, live, updated: time } = artifact;
   const projectId = projectOf(engine, artifact);
   const maskFor = engine.store.maskUser({ chatId });
+  // The page itself has only the text for an empty list, such as "Noch keine Buchungen".
+  const note = live ? 'Live-Seite, ohne ihre Einträge: ' : '';
   return {
     sourceType: 'artifact',
     sourceId: artifactId,
@@ -210,7 +212,7 @@ export function artifactSource(engine: MemoryEngine, artifactId: string): Source
     projectId,
     chatId,
     heading: heading(engine, { agentId, projectId, artifact: title, time, maskFor }),
-    text: engine.store.mask(`${title}\n\n${kind === 'html' ? htmlToText(content) : content}`, maskFor),
+    text: engine.store.mask(`${title}\n\n${note}${kind === 'html' ? htmlToText(content) : content}`, maskFor),
     time,
     priority: 1,
   };

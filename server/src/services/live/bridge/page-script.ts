@@ -46,7 +46,7 @@ export function bridgeScript({ readAmount }: Pick<ReturnType<typeof amountReader
   const ANSWER_MS = 30_000;
   /** The attribute of elements that must not cut off anything on paper. */
   const WHOLE = 'data-norv-whole';
-  /** The attribute of the line below the page, which nobody needs on paper. */
+  /** The attribute of a line below the page that nobody needs on paper. */
   const NOTE = 'data-norv-note';
   const PRINT_STYLE = `@media print { [${NOTE}] { display: none !important; } :root { --norv-vh: var(--norv-screen-vh); } [${WHOLE}] { height: auto !important; max-height: none !important; overflow: visible !important; } [${WHOLE}="wide"] { max-width: none !important; } }`;
   /** The largest width that is still readable when it is reduced to a sheet of paper, in pixels. */
@@ -367,7 +367,7 @@ export function bridgeScript({ readAmount }: Pick<ReturnType<typeof amountReader
     if (!text) return;
     note = document.createElement('div');
     note.textContent = text;
-    // A page without its data looks like one with empty lists, also on paper.
+    // On paper, a page without its data would look like one with empty lists, so that note is printed.
     if (missing.length === 0) note.setAttribute(NOTE, '');
     note.style.cssText =
       `all: initial; zoom: ${zoom}; position: fixed; inset: auto 0 0; z-index: 2147483647; padding: 8px 16px; ` +

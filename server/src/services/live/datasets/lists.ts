@@ -155,7 +155,7 @@ function givenEntries(value: unknown): Readonly<Record<string, unknown>>[] {
  * Returns the entries of a list or an object. Those of an object are in its lists, such as the columns of a board, or are
  * its objects, such as the days of a plan, which keep their names: `{ monday: { … } }`.
  */
-export const entriesIn = (value: unknown): unknown[] => [...listedIn(value), ...namedIn(value)];
+export const entriesIn = (value: unknown): unknown[] => [...listedIn(value), ...namedIn(value).map(withName)];
 
 /** Returns the entries of a list, or of the lists in an object. */
 export function listedIn(value: unknown): unknown[] {
@@ -164,10 +164,13 @@ export function listedIn(value: unknown): unknown[] {
   return Object.values(fields(value)).flatMap(listOf).filter(isRecord);
 }
 
-const namedIn = (value: unknown): Fields[] =>
+/** Returns the objects in an object with their names. An empty one is no entry. */
+const namedIn = (value: unknown): [string, Fields][] =>
   Object.entries(fields(value)).flatMap(([name, part]) =>
-    isRecord(part) && Object.keys(part).length > 0 ? [{ [name]: part }] : [],
+    isRecord(part) && Object.keys(part).length > 0 ? [[name, part]] : [],
   );
+
+const withName = ([name, part]: [string, Fields]): Fields => ({ [name]: part });
 
 /**
  * The entries of a list by their fields, to find copies of other entries. Lists have thousands of entries, so comparing
@@ -247,9 +250,9 @@ export function missingEntries(before: unknown, after: unknown): unknown[] {
   const isNamed = (name: string) => isRecord(ownEntry(fields(after), name));
   return [
     ...listedIn(before).filter(isMissing),
-    ...namedIn(before).filter((entry) =>
-      Object.entries(entry).every(([name, part]) => !isNamed(name) && isMissing(part)),
-    ),
+    ...namedIn(before)
+      .filter(([name, part]) => !isNamed(name) && isMissing(part))
+      .map(withName),
   ];
 }
 

@@ -17,7 +17,7 @@ export function promptText({ store }: RoutinesEngine, agentId: string, principal
   return lines('<routines>', 'Deine eingerichteten Routinen:', ...entries, '</routines>');
 }
 
-/** Names the round to which a routine or reminder belongs; null if it belongs to a chat with one person. */
+/** Names the round to which a routine, a reminder or a page belongs; null if it belongs to a chat with one person. */
 export function roundOf(store: Store, { chatId }: Pick<Routine, 'chatId'>): string | null {
   return store.isRound(chatId) ? `Runde „${inertLine(store.chat(chatId)?.title ?? '')}“` : null;
 }

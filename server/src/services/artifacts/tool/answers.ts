@@ -107,7 +107,7 @@ function waitingHint(names: readonly string[], samples: readonly string[] | null
 /** A source asks for the same dates forever, so a page of appointments would soon show none. */
 function datedHint(names: readonly string[]): string {
   if (names.length === 0) return '';
-  return ` In der Eingabe von ${quoted(names)} steht ein festes Datum. Es wandert nicht mit, und nach einiger Zeit fehlen auf der Seite neue Einträge. Lass den Anfang weg, wenn das Werkzeug dann ab heute liest, und setz ein Ende Jahre voraus. Geht das nicht, sag dem Nutzer, wann Einträge fehlen werden, und versprich mit \`commit\`, die Eingabe vorher zu erneuern; er bestätigt sie dann neu.`;
+  return ` In der Eingabe von ${quoted(names)} steht ein festes Datum. Nach einiger Zeit fehlen der Seite deshalb neue Einträge. Lass den Anfang weg, wenn das Werkzeug dann ab heute liest, und setz ein Ende Jahre voraus. Geht das nicht, sag dem Nutzer, wann Einträge fehlen werden, und versprich mit \`commit\`, die Eingabe vorher zu erneuern; er bestätigt sie dann neu.`;
 }
 
 function samplesHint(samples: readonly string[] | null): string {

@@ -94,17 +94,8 @@ test('the recall tool finds parts of words, and explains why a search is impossi
 });
 
 test('the recall tool names the id of an artifact, with which the agent can read it', async () => {
-  const { engine, memory, agent, chat, recall } = withAda();
-  const place = { agentId: agent.id, chatId: chat.id };
-  const artifact = {
-    id: 'art_1',
-    ...place,
-    title: 'Kasse',
-    kind: 'markdown',
-    updated: '2026-09-01T10:00:00Z',
-  };
-  engine.artifacts.read = () => ({ artifact, content: 'Einnahmen der Abende' }) as never;
-  memory.indexArtifact('art_1');
+  const { memory, chat, save, recall } = withAda();
+  save(chat, 'Einnahmen der Abende');
   await memory.idle();
   expect(await recall({ question: 'Einnahmen' })).toContain(`(#/chats/${chat.id}, id art_1)`);
 });

@@ -1,3 +1,4 @@
+import type { Artifact } from '@norv/shared/records/artifact';
 import type { Chat } from '@norv/shared/records/chat';
 import { singleLine } from '@norv/shared/text';
 import { type TestEngineOptions, testEngine } from '#engine/testing.ts';
@@ -19,6 +20,15 @@ export function memoryScene(options: TestEngineOptions = {}) {
       const answered = store.addMessage({ chatId: chat.id, author: 'agent', agentId, text: answer });
       memory.indexPass(chat, asked, answered);
       return answered;
+    },
+    /** Archives an artifact with the id `art_1` and these contents, as the engine does after each save. */
+    save(chat: Chat, content: string, values: Partial<Artifact> = {}): void {
+      const artifact = {
+        ...{ id: 'art_1', agentId: chat.agentId, chatId: chat.id, title: 'Seite', kind: 'markdown' },
+        ...{ updated: '2026-09-01T10:00:00Z', ...values },
+      };
+      engine.artifacts.read = () => ({ artifact, content }) as never;
+      memory.indexArtifact('art_1');
     },
     /** Returns the texts that a person finds with a search by words, each on one line. */
     async find(question: string, userId: string, more: SearchOptions = {}): Promise<string[]> {

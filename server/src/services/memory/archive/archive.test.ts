@@ -372,41 +372,25 @@ test('a search tells which mails of a cancelled task went out', async () => {
 });
 
 test('what is kept of a live page says that its entries are missing', async () => {
-  const { engine, agent, chat, memory, find } = withAda();
-  const artifact = { id: 'art_1', agentId: agent.id, chatId: chat.id, title: 'Buchungen', kind: 'html' };
-  const content = '<h1>Buchungen</h1><p>Noch keine Buchungen</p>';
-  const page = { ...artifact, live: true, updated: '2026-09-01T10:00:00Z' };
-  engine.artifacts.read = () => ({ artifact: page, version: 1, path: '', content }) as never;
-  memory.indexArtifact('art_1');
+  const { chat, memory, save, find } = withAda();
+  save(chat, '<h1>Buchungen</h1><p>Noch keine Buchungen</p>', { kind: 'html', live: true });
   await memory.idle();
   expect(await find('Buchungen', OWNER_ID)).toEqual([expect.stringContaining('ohne ihre Einträge')]);
 });
 
 test('a newer version or a restart replaces a long source that is only partly written', async () => {
-  const { engine, store, agent, chat, memory, find, rows } = withAda();
+  const { engine, store, chat, memory, save, find, rows } = withAda();
   const page = (word: string) =>
     Array.from({ length: 400 }, (_, part) => `${word} Absatz ${part}. ${BODY} `.repeat(5)).join('\n\n');
-  const artifact = {
-    id: 'art_1',
-    agentId: agent.id,
-    chatId: chat.id,
-    title: 'Bericht',
-    kind: 'markdown',
-    updated: '2026-09-01T10:00:00Z',
-  };
-  let content = page('Alpha');
-  engine.artifacts.read = () => ({ artifact, version: 1, path: '', content }) as never;
-  memory.indexArtifact('art_1');
+  save(chat, page('Alpha'));
   expect(rows()).toBe(0);
-  content = page('Omega');
-  memory.indexArtifact('art_1');
+  save(chat, page('Omega'));
   await memory.idle();
   expect(await find('Alpha', OWNER_ID)).toEqual([]);
   expect((await find('Omega', OWNER_ID)).length).toBe(20);
   const whole = rows();
 
-  content = `${page('Sigma')}`;
-  memory.indexArtifact('art_1');
+  save(chat, page('Sigma'));
   memory.stop();
   const next = new Memory(engine);
   await next.idle();

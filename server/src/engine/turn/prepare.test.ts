@@ -4,6 +4,7 @@ import { setTimeout } from 'node:timers/promises';
 import { OWNER_ID } from '@norv/shared/team/people';
 import { expect, it, vi } from 'vitest';
 import { putMessage, testAgent, testProject, testRound, testTask } from '#db/store/testing.ts';
+import { setAgentPrivacy } from '#engine/agents/agents.ts';
 import { endedSessionRef } from '#runtime/session-ref.ts';
 import { correctedIn } from '#services/approval/handed-over.ts';
 import { upload } from '#services/files/attachments/testing.ts';
@@ -193,6 +194,8 @@ it("an agent in a project also reads what people have written to a colleague's c
   putMessage(store, chat, { text: 'Ben rechnet das Angebot, schick es um 14 Uhr' });
   putMessage(store, chat, { author: 'agent', agentId: agent.id, taskId, card: { type: 'task', taskId } });
   expect(correctedIn(engine, chat, null)).toEqual([part, outside.id]);
+  setAgentPrivacy(engine, ben.id, { incognito: true }, OWNER_ID);
+  expect(correctedIn(engine, chat, null)).toEqual([]);
 });
 
 it('an agent reads how its work for a round has changed there, before a person has it sent from its own chat', async () => {

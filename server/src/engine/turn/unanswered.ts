@@ -153,7 +153,7 @@ function saidToColleagues(engine: Engine, { chat, fromMessage }: Turn): string {
   const [previous] = fromMessage ? store.humanMessages(chat.id, 2, fromMessage) : [];
   const place = previous && previous.id !== fromMessage ? store.placeOf(previous.id) : null;
   if (!place || Date.parse(place[0]) < engine.now().getTime() - PAUSE_MS) return '';
-  const chats = correctedIn({ store }, chat.id, previous?.id ?? null);
+  const chats = correctedIn(engine, chat.id, previous?.id ?? null);
   const words = namingOthers(engine, chat, saidAfter(engine, chats, place, { ownChat: chat.id }));
   return words.length > 0 ? lines(SAID_TO_COLLEAGUES, ...historyLines(words)) : '';
 }
@@ -192,7 +192,8 @@ export function withUnread(engine: Engine, turn: Turn, cardsText: string, unansw
  * How much the agent knows of what people have said, from the turn's prompt on. In a call, later words are a turn of
  * their own. Call while the prompt is built.
  */
-export function readerOf({ store }: Engine, turn: Turn): Pick<Reader, 'chats' | 'until'> {
+export function readerOf(engine: Engine, turn: Turn): Pick<Reader, 'chats' | 'until'> {
+  const { store } = engine;
   const { bubble, chat, fromMessage, options } = turn;
   const { startedAt } = options.call ?? {};
   if (startedAt) return { chats: [chat.id], until: [startedAt, Number.POSITIVE_INFINITY] };
@@ -203,7 +204,7 @@ export function readerOf({ store }: Engine, turn: Turn): Pick<Reader, 'chats' | 
       ? store.messages(chat.id, 1, true)[0]?.id
       : (newestMessage(turn) ?? fromMessage);
   return {
-    chats: [chat.id, ...(turn.external ? [] : correctedIn({ store }, chat.id, fromMessage))],
+    chats: [chat.id, ...(turn.external ? [] : correctedIn(engine, chat.id, fromMessage))],
     until: (read && store.placeOf(read)) || null,
   };
 }

@@ -18,7 +18,7 @@ import { inertLine } from '#prompts/result-block.ts';
 import { lines } from '#prompts/text.ts';
 import { tellPeople } from '#services/announce.ts';
 import { correctedIn } from '#services/approval/handed-over.ts';
-import { saidAfter, type WordsEngine } from '#services/approval/unread-words.ts';
+import { saidAfter } from '#services/approval/unread-words.ts';
 import type { TaskFlags } from '#services/tasks/types.ts';
 import { orderedIn, writeOrderedIn } from '#services/tasks/words.ts';
 import { asText } from '#services/text.ts';
@@ -264,7 +264,7 @@ function save(
  * it. They may have called it off or corrected a part, and a new session knows only the newest messages of its chat. None
  * if the promised work lacks the result that it needs.
  */
-export function wordsSince(engine: WordsEngine, commitment: Commitment): Said[] {
+export function wordsSince(engine: Engine, commitment: Commitment): Said[] {
   const { trigger, taskId } = commitment;
   if (trigger === 'task' && engine.store.task(taskId ?? '')?.status !== 'done') return [];
   const after = [commitment.created, Number.POSITIVE_INFINITY] as const;

@@ -33,11 +33,21 @@ export function chatsBefore({ store }: StoreEngine, messageId: string | null | u
 /**
  * The other chats in which people may correct what the agent of this chat does for a message, or for the newest one:
  * those from which the request was passed on, those of colleagues who were asked for a part of it, and the rounds where
- * the agent has made what goes out. People also write to such a colleague outside the project.
+ * the agent has made what goes out. People also write to such a colleague outside the project. What they tell one who is
+ * incognito, or was since then, reaches nobody else.
  */
-export function correctedIn({ store }: StoreEngine, chatId: string, messageId: string | null): string[] {
+export function correctedIn(
+  { store, memory }: Pick<Engine, 'store' | 'memory'>,
+  chatId: string,
+  messageId: string | null,
+): string[] {
   const asked = store.humanMessageTimes(chatId, REQUEST_MESSAGES, messageId);
-  const parts = asked[0] ? store.partChats(chatId, asked[0].created) : [];
+  const since = asked[0]?.created;
+  const parts = since
+    ? store
+        .partChats(chatId, since)
+        .filter((id) => !memory.wasIncognito(store.chat(id)?.agentId ?? null, since))
+    : [];
   const rounds = resultRounds({ store }, chatId, asked.at(-1)?.created);
   const colleagues = [...asked.flatMap(({ id }) => chatsBefore({ store }, id)), ...parts];
   const chats = new Set([...colleagues.flatMap((id) => [id, ...chatOutside({ store }, id)]), ...rounds]);

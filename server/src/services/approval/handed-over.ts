@@ -5,6 +5,7 @@ import type { Timestamp } from '@norv/shared/records/timestamp';
 import type { Engine } from '#engine/index.ts';
 
 type StoreEngine = Pick<Engine, 'store'>;
+type PartsEngine = Pick<Engine, 'store' | 'memory'>;
 
 /** The prefix of the setting that stores the chats from which a request came. The id of the request's copy follows. */
 const COPY_KEY = 'msg:handoff-copy:';
@@ -33,26 +34,26 @@ export function chatsBefore({ store }: StoreEngine, messageId: string | null | u
 /**
  * The other chats in which people may correct what the agent of this chat does for a message, or for the newest one:
  * those from which the request was passed on, those of colleagues who were asked for a part of it, and the rounds where
- * the agent has made what goes out. People also write to such a colleague outside the project. What they tell one who is
- * incognito, or was since then, reaches nobody else.
+ * the agent has made what goes out. People also write to such a colleague outside the project.
  */
-export function correctedIn(
-  { store, memory }: Pick<Engine, 'store' | 'memory'>,
-  chatId: string,
-  messageId: string | null,
-): string[] {
+export function correctedIn(engine: PartsEngine, chatId: string, messageId: string | null): string[] {
+  const { store } = engine;
   const asked = store.humanMessageTimes(chatId, REQUEST_MESSAGES, messageId);
-  const since = asked[0]?.created;
-  const parts = since
-    ? store
-        .partChats(chatId, since)
-        .filter((id) => !memory.wasIncognito(store.chat(id)?.agentId ?? null, since))
-    : [];
+  const parts = asked[0] ? partChats(engine, chatId, asked[0].created) : [];
   const rounds = resultRounds({ store }, chatId, asked.at(-1)?.created);
   const colleagues = [...asked.flatMap(({ id }) => chatsBefore({ store }, id)), ...parts];
   const chats = new Set([...colleagues.flatMap((id) => [id, ...chatOutside({ store }, id)]), ...rounds]);
   chats.delete(chatId);
   return [...chats];
+}
+
+/**
+ * The chats of colleagues who were asked for a part since then. Leaves out those who are incognito or were meanwhile,
+ * because people's words to them reach nobody else.
+ */
+function partChats({ store, memory }: PartsEngine, chatId: string, since: Timestamp): string[] {
+  const wasIncognito = (id: string) => memory.wasIncognito(store.chat(id)?.agentId ?? null, since);
+  return store.partChats(chatId, since).filter((id) => !wasIncognito(id));
 }
 
 /** The person's chat with the same agent outside projects. None if the chat itself belongs to no project. */

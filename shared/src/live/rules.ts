@@ -87,6 +87,15 @@ export function freshSince({ updated, checked }: Pick<LiveDataset, 'updated' | '
   return checked && checked > updated ? checked : updated;
 }
 
+/** What a page learns about a dataset besides its value. */
+export type PageMeta = Pick<LiveDataset, 'freshness' | 'updated' | 'origin'>;
+
+/** Pages show `updated` as the date of their data, so a later query of an app that found nothing new counts too. */
+export function pageMeta(dataset: PageMeta & Pick<LiveDataset, 'checked'>): PageMeta {
+  const { freshness, origin } = dataset;
+  return { freshness, updated: freshSince(dataset), origin };
+}
+
 /** Returns the time in milliseconds from which a value of that age is overdue. */
 export function staleAt(updated: Timestamp, everySec: number): number {
   return Date.parse(updated) + STALE_FACTOR * everySec * 1000;

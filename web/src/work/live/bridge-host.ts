@@ -26,7 +26,7 @@ import {
   onFrameLoad,
   onReady,
 } from '@norv/shared/live/frame-link';
-import { appBound, hasAppSource, namesInPage, presentName } from '@norv/shared/live/rules';
+import { appBound, hasAppSource, namesInPage, pageMeta, presentName } from '@norv/shared/live/rules';
 import type { ArtifactMember } from '@norv/shared/records/artifact';
 import type { LiveActivity, LiveDataset, LiveKeptDataset, LiveTriggerState } from '@norv/shared/records/live';
 import { api } from '../../client/api/index.ts';
@@ -391,7 +391,7 @@ export class BridgeHost {
     this.#change({ datasets: new Map(this.#state.datasets).set(name, dataset) });
     if (isAppValue(dataset) && !this.#appValuesAllowed()) return;
     this.#saves.give(name, dataset.rev, dataset.value);
-    const sent = { value: dataset.value, rev: dataset.rev, ...metaOf(dataset) };
+    const sent = { value: dataset.value, rev: dataset.rev, ...pageMeta(dataset) };
     for (const used of this.#namesInPage(name)) this.#post({ type: 'data', name: used, dataset: sent });
   }
 
@@ -515,7 +515,7 @@ export class BridgeHost {
       if (isAppValue(dataset) && !allowed) return [];
       const { name, value, rev } = dataset;
       this.#saves.give(name, rev, value);
-      return this.#namesInPage(name).map((used) => ({ name: used, value, meta: metaOf(dataset), rev }));
+      return this.#namesInPage(name).map((used) => ({ name: used, value, meta: pageMeta(dataset), rev }));
     });
     this.#post({
       type: 'init',
@@ -623,8 +623,6 @@ type PageMessage = Fields & { norv: 1; type: string };
 
 const isMessage = (data: unknown): data is PageMessage =>
   isRecord(data) && data.norv === 1 && typeof data.type === 'string';
-
-const metaOf = ({ freshness, updated, origin }: LiveDataset) => ({ freshness, updated, origin });
 
 const liveActivityFromEvent = ({ artifactId, agentId, agentName, state, label, at }: LiveActivity) => ({
   ...{ artifactId, agentId, state, at },

@@ -1,4 +1,4 @@
-import { appBound } from '@norv/shared/live/rules';
+import { appBound, type PageMeta, pageMeta } from '@norv/shared/live/rules';
 import type { LiveDataset, LiveSchema } from '@norv/shared/records/live';
 import type { Timestamp } from '@norv/shared/records/timestamp';
 
@@ -13,7 +13,7 @@ export interface BridgeBoot {
   data: Record<string, unknown>;
   /** The filled datasets that are null in `data`, which only a viewer sends to the page. */
   withheld: string[];
-  meta: Record<string, Pick<LiveDataset, 'freshness' | 'updated' | 'origin'>>;
+  meta: Record<string, PageMeta>;
   writable: string[];
   actions: string[];
   /** Set for visitors of a read-only link, whose browser prints the page with the frame around it. */
@@ -40,9 +40,7 @@ export function bridgeBoot(
       datasets.map((dataset) => [dataset.name, isWithheld(dataset) ? null : dataset.value]),
     ),
     withheld: datasets.filter((dataset) => dataset.rev > 0 && isWithheld(dataset)).map(({ name }) => name),
-    meta: Object.fromEntries(
-      datasets.map(({ name, freshness, updated, origin }) => [name, { freshness, updated, origin }]),
-    ),
+    meta: Object.fromEntries(datasets.map((dataset) => [dataset.name, pageMeta(dataset)])),
     writable: Object.entries(schema.datasets).flatMap(([name, { writable }]) =>
       writable === 'user' ? [name] : [],
     ),

@@ -7,7 +7,7 @@
  */
 
 import { createHash, randomBytes } from 'node:crypto';
-import { namesInPage } from '@norv/shared/live/rules';
+import { namesInPage, pageMeta } from '@norv/shared/live/rules';
 import type { Timestamp } from '@norv/shared/records/timestamp';
 import { hookTokenMatches } from '#base/webhook-intake.ts';
 import { skipDuringOutage } from '#db/outage.ts';
@@ -219,9 +219,7 @@ export class ShareServer {
       former: Object.fromEntries(datasets.map(({ name }) => [name, formerNames(name)])),
       partial: this.#isPartial(artifact, link),
       data: Object.fromEntries(datasets.map(({ name, value }) => [name, value])),
-      meta: Object.fromEntries(
-        datasets.map(({ name, freshness, updated, origin }) => [name, { freshness, updated, origin }]),
-      ),
+      meta: Object.fromEntries(datasets.map((dataset) => [dataset.name, pageMeta(dataset)])),
     });
     const hash = createHash('sha256').update(body).digest('base64url').slice(0, 32);
     return { body, etag: `"${hash}"`, bytes: Buffer.byteLength(body) };

@@ -1,3 +1,4 @@
+import { pageMeta } from '@norv/shared/live/rules';
 import type { LiveDatasetSpec, LiveSchema } from '@norv/shared/records/live';
 import { OWNER_ID } from '@norv/shared/team/people';
 import { expect, test, vi } from 'vitest';
@@ -235,6 +236,18 @@ test('a failing source turns red, is queried less and less often, and goes on sh
   expect(await nextQuery()).toBe(4800);
   expect(audited('artifact.source_ok')).toEqual([{ dataset: 'stock' }]);
   expect(await nextQuery()).toBe(300);
+});
+
+test('page and agent read when an app was last asked, also if it had nothing new', async () => {
+  const { live, agent, approve, refresh, passSeconds, clock } = await sourceScene();
+  await approve();
+  passSeconds(6 * 24 * 3600);
+  await refresh();
+  const dataset = live.dataset('art_1', 'stock');
+  const asked = clock.now.toISOString();
+  expect(dataset).toMatchObject({ rev: 1, checked: asked });
+  expect(pageMeta(dataset).updated).toBe(asked);
+  expect(live.contextText('art_1', agent.id)).toContain(`Stand ${asked} von außen`);
 });
 
 test.each([

@@ -4,6 +4,7 @@
  * close a tag.
  */
 
+import { freshSince } from '@norv/shared/live/rules';
 import type { LiveAppSourceState, LiveDataset, LiveOrigin } from '@norv/shared/records/live';
 import { isUserId } from '@norv/shared/team/people';
 import { counted, cutWithEllipsis } from '@norv/shared/text';
@@ -114,7 +115,8 @@ function datasetLine(
   agentId: string | null,
   notes: readonly string[],
 ): string {
-  const { name, updated } = dataset;
+  const { name } = dataset;
+  const updated = freshSince(dataset);
   const flags = [...datasetFlags(live, artifact, dataset), ...notes];
   const written = updated ? `, Stand ${updated}${writerText(live, artifact, dataset)}` : '';
   const text = valueText(live, artifact, dataset, agentId, (value) =>

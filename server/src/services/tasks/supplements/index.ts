@@ -58,7 +58,8 @@ interface Forwarded {
 const GO_ON_WITH_WORDS = 'Der Nutzer hat zu deinem Auftrag etwas geschrieben. Mach damit weiter.';
 /** Introduces the person's wish and the agent's questions about it, which these words answer. */
 const ANSWERS = 'Damit antwortet er im Chat. Was davor zu diesem Auftrag stand, gilt auch:';
-const EXCHANGE_MAX = 8;
+/** The most messages that an answer brings along, for two questions. Many agents end each message with one. */
+const EXCHANGE_MAX = 4;
 const ANSWER_BRIEFLY = 'Antworte dem Nutzer nur mit einem kurzen Satz.';
 
 export function continueFromChat(

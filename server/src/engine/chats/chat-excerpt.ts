@@ -63,9 +63,10 @@ function excerptText(
  * the agent was incognito, and in other tasks: a discount there is for another customer.
  */
 export function ownChatText(engine: Pick<Engine, 'store' | 'memory'>, chatId: string | null): string {
-  if (chatId === null) return '';
   const { store, memory } = engine;
-  const agentId = store.chat(chatId)?.agentId ?? null;
+  const agentId = chatId && store.chat(chatId)?.agentId;
+  // A round belongs to no agent, and what one person wants there is no rule for the others.
+  if (!agentId) return '';
   const refused = store.refusedMessages(chatId);
   const said = store
     .lastSaid(chatId, OWN_MESSAGES, OWN_MESSAGES * 4, null, { talkOnly: true })

@@ -1,6 +1,7 @@
 import type { Card } from '@norv/shared/records/cards';
+import { OWNER_ID } from '@norv/shared/team/people';
 import { expect, it } from 'vitest';
-import { putMessage, testAgent, testTask } from '#db/store/testing.ts';
+import { putMessage, testAgent, testRound, testTask } from '#db/store/testing.ts';
 import { DONE } from '#engine/turn/testing.ts';
 import { taskBench } from '#services/tasks/tools/testing.ts';
 import type { CheckOutcome } from './check.ts';
@@ -94,14 +95,16 @@ it('a result is also compared with the reason for which the person has rejected 
   expect(runs[0]?.prompt).toMatch(/gelten sie:\n- .*abgelehnt: Mail an Ott\. Begründung: Nimm 900 €/);
 });
 
-it("a colleague's part is also compared with what the person has told the colleague in its own chat", async () => {
+it("a colleague's part is also compared with what the person has told the colleague, but not with a round", async () => {
   const { learning, runs, store, agent, chat } = checking();
-  putMessage(store, chat.id, { text: 'Die Stunde kostet jetzt 95 €' });
-  const taskId = testTask(store, agent.id, chat.id, {
-    delegatedBy: testAgent(store, { name: 'Ben' }).agent.id,
-  });
-  await learning.beforeResult(store.task(taskId) ?? expect.fail(), DRAFT, { short: false });
-  expect(runs[0]?.prompt).toMatch(/gilt auch hier.*\n\[.*kostet jetzt 95 €\n/);
+  const delegatedBy = testAgent(store, { name: 'Ben' }).agent.id;
+  for (const chatId of [chat.id, testRound(store, OWNER_ID)]) {
+    putMessage(store, chatId, { text: 'Die Stunde kostet jetzt 95 €' });
+    const task = store.task(testTask(store, agent.id, chatId, { delegatedBy })) ?? expect.fail();
+    await learning.beforeResult(task, DRAFT, { short: false });
+  }
+  const told = /gilt auch hier.*\n\[.*kostet jetzt 95 €\n/;
+  expect(runs.map(({ prompt }) => told.test(prompt))).toEqual([true, false]);
 });
 
 it('no text can close the block of the result', async () => {

@@ -153,11 +153,11 @@ function partChange(from: unknown, to: unknown): string {
     : `${short(from)} → ${short(to)}`;
 }
 
+/** Names an entry with its id, because two customers can order the same title. */
 function label({ id, title, name }: Entry): string {
   const named = typeof title === 'string' ? title : name;
-  return typeof named === 'string'
-    ? `„${cutWithEllipsis(named, VALUE_MAX_CHARS)}“`
-    : cutWithEllipsis(`id ${id}`, VALUE_MAX_CHARS);
+  const idText = cutWithEllipsis(`id ${id}`, VALUE_MAX_CHARS);
+  return typeof named === 'string' ? `„${cutWithEllipsis(named, VALUE_MAX_CHARS)}“ (${idText})` : idText;
 }
 
 const short = (value: unknown): string => cutWithEllipsis(jsonText(value), VALUE_MAX_CHARS);

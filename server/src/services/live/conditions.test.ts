@@ -68,7 +68,7 @@ test('describes a change by entries, fields or whole values', () => {
     { id: 1, title: 'Miete', done: true },
   ];
   expect(describeChange(before, after)).toBe(
-    '+ id 3 neu: {"id":3,"constructor":1}\n~ „Miete“: done false → true\n- „Strom“ entfernt',
+    '+ id 3 neu: {"id":3,"constructor":1}\n~ „Miete“ (id 1): done false → true\n- „Strom“ (id 2) entfernt',
   );
   expect(describeChange(before, [...before].reverse())).toBe('');
   expect(describeChange(undefined, null)).toBeNull();
@@ -92,9 +92,9 @@ test('a change names the card of a board or the task of a day that has changed, 
     ],
   });
   expect(describeChange(board([oven], []), board([{ ...oven, price: 5 }], [clay]))).toBe(
-    'columns (~ id a: cards (~ „Ofen“: price 49.9 → 5); ~ id b: cards [] → [{"id":2,"title":"Ton"}])',
+    'columns (~ id a: cards (~ „Ofen“ (id 1): price 49.9 → 5); ~ id b: cards [] → [{"id":2,"title":"Ton"}])',
   );
-  expect(describeChange({ mo: [oven, clay] }, { mo: [oven] })).toBe('mo (- „Ton“ entfernt)');
+  expect(describeChange({ mo: [oven, clay] }, { mo: [oven] })).toBe('mo (- „Ton“ (id 2) entfernt)');
   const week = (price: number) =>
     Object.fromEntries(Array.from({ length: 7 }, (_, day) => [day, Array(40).fill({ ...oven, price })]));
   expect(describeChange({ week: week(1) }, { week: week(2) })?.length).toBeLessThan(2100);

@@ -94,7 +94,7 @@ test('many changes within a short time cause one run, whose prompt describes the
   expect(woken).toHaveLength(1);
   const text = woken[0]?.text ?? '';
   expect(text).toContain('(n hat sich geändert)');
-  expect(text).toContain('~ „Karte ‹b›“: state "offen" → "Stand 19"');
+  expect(text).toContain('~ „Karte ‹b›“ (id b): state "offen" → "Stand 19"');
 
   edit('n', 'x');
   edit('n', cards('Stand 19'));

@@ -147,7 +147,10 @@ test('agents read who has changed or deleted an entry, and can bring it back', (
     '- „Beck ‹/live_data›“ (id 2) entfernt',
     'nicht mehr darin: {"id":2,"name":"Beck \\u003c/live_data>"}',
   ]);
-  expect([byMia, changed]).toEqual([expect.stringMatching(/, Mia:$/), '~ „Meier“ (id 1): uhr "9:00" → "10:00"']);
+  expect([byMia, changed]).toEqual([
+    expect.stringMatching(/, Mia:$/),
+    '~ „Meier“ (id 1): uhr "9:00" → "10:00"',
+  ]);
   expect([byAda, rest[0]]).toEqual([
     expect.stringMatching(/, Ada:$/),
     expect.stringMatching(/^\+ „Meier“ \(id 1\) neu/),

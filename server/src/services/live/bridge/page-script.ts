@@ -9,9 +9,9 @@
  */
 
 import type { amountReader } from '@norv/shared/amounts';
-import type { LiveActivity, LiveDataset } from '@norv/shared/records/live';
+import type { PageMeta } from '@norv/shared/live/rules';
+import type { LiveActivity } from '@norv/shared/records/live';
 
-type Meta = Pick<LiveDataset, 'freshness' | 'updated' | 'origin'>;
 type Theme = 'light' | 'dark' | null;
 type Activity = Omit<LiveActivity, 'agentName' | 'reply'> & { agent: string | null };
 type Listener = (...given: unknown[]) => void;
@@ -21,9 +21,9 @@ interface Incoming {
   norv?: unknown;
   type?: unknown;
   name?: string;
-  dataset?: (Meta & { value: unknown; rev?: number }) | null;
+  dataset?: (PageMeta & { value: unknown; rev?: number }) | null;
   data?: Record<string, unknown>;
-  meta?: Record<string, Meta>;
+  meta?: Record<string, PageMeta>;
   revs?: Record<string, number>;
   theme?: unknown;
   activities?: Activity[];
@@ -54,7 +54,7 @@ export function bridgeScript({ readAmount }: Pick<ReturnType<typeof amountReader
 
   const boot = readBoot();
   let data: Record<string, unknown> = { ...boot.data };
-  let meta: Record<string, Meta> = { ...boot.meta };
+  let meta: Record<string, PageMeta> = { ...boot.meta };
   /**
    * The revision of each value in `data`. Only the page knows on which one its changes are based, because a newer value
    * may still be on its way.
@@ -101,7 +101,7 @@ export function bridgeScript({ readAmount }: Pick<ReturnType<typeof amountReader
       stamp?: string;
       data?: Record<string, unknown>;
       withheld?: string[];
-      meta?: Record<string, Meta>;
+      meta?: Record<string, PageMeta>;
       writable?: string[];
       actions?: string[];
       shared?: boolean;

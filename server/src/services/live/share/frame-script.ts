@@ -1,4 +1,4 @@
-import type { LiveDataset } from '@norv/shared/records/live';
+import type { PageMeta } from '@norv/shared/live/rules';
 
 export interface FrameSettings {
   dataPath: string;
@@ -19,7 +19,7 @@ export function frameScript({ dataPath, version, pollMs }: FrameSettings): void 
     /** Whether the page has data that the link does not show. */
     partial: boolean;
     data: Record<string, unknown>;
-    meta: Record<string, Pick<LiveDataset, 'freshness' | 'updated' | 'origin'>>;
+    meta: Record<string, PageMeta>;
   }
 
   /** A visitor who comes back to the page after this time gets the new version at once. Visitors can save nothing. */

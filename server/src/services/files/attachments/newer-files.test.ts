@@ -58,7 +58,7 @@ function scene() {
   });
   const newer = (chatId = ben.chat.id, files = [planned()], to = 'bo@egli.example'): NewerFile | undefined =>
     withNewer(engine, { chatId, taskId: null }, files, { to: [to] })[0]?.newer;
-  return { engine, store, ben, clara, say, file, task, planned, newer };
+  return { engine, store, ben, clara, say, file, task, planned, newer, setTime };
 }
 
 type Scene = ReturnType<typeof scene>;
@@ -100,6 +100,20 @@ test.each<[string, (scene: Scene) => unknown, Partial<NewerFile> | undefined]>([
       await file('human', ben, '10:10', 'alt');
     },
     undefined,
+  ],
+  [
+    'a colleague has corrected it while the person already asked for a file for somebody else',
+    async ({ store, ben, clara, say, file, setTime }) => {
+      await file('agent', clara, '09:50', 'alt');
+      say(clara.chat.id, '10:10', 'Jetzt mit Skonto');
+      const { chat, agent } = clara;
+      const answer = { chatId: chat.id, agentId: agent.id, runId: 'run_1', text: 'Ist drin.' };
+      setTime('messages', store.addMessage({ ...answer, author: 'agent' }).id, '10:10', 1);
+      say(clara.chat.id, '10:11', 'Und danach ein Angebot für Köln');
+      await file('agent', clara, '10:12', 'neu');
+      await file('human', ben, '10:00', 'alt');
+    },
+    { created: at('10:12'), by: 'Clara', origin: 'erstellt auf die Worte „Jetzt mit Skonto“' },
   ],
   [
     'a task has corrected it',

@@ -105,9 +105,12 @@ export function madeIn(store: Store, { messageId }: Attachment): Task | null {
   return message?.author === 'agent' && message.taskId ? store.task(message.taskId) : null;
 }
 
-/** The message with which a person has sent the file, or else their last one before an agent has shown it. */
+/**
+ * The message with which a person has sent the file, or else their last one before the answer with which an agent has
+ * made it. People often write their next request while the agent still works.
+ */
 function wordsFor(store: Store, { chatId, messageId }: Attachment): Message | undefined {
-  return store.humanMessages(chatId, 1, messageId)[0];
+  return store.humanMessages(chatId, 1, store.answerUntil(messageId) ?? messageId)[0];
 }
 
 /** The file of which one in a request that was handed over is a copy. Undefined if several could be it. */

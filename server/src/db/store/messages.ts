@@ -113,15 +113,15 @@ export const messages = {
   },
 
   /**
-   * The answer to which something belongs that an agent has shown: its newest one that had begun before. Null if there is
-   * none, and for messages of people and tasks.
+   * The answer during which an agent has shown a message, such as one with a file: its newest that had begun before. Null
+   * if there is none, and for messages of people and tasks.
    */
   answerUntil(this: Store, messageId: string | null): string | null {
     const sql = `SELECT a.id FROM messages m JOIN messages a ON a.chat_id = m.chat_id AND a.agent_id = m.agent_id
        WHERE m.id = ? AND m.author = 'agent' AND m.task_id IS NULL AND a.run_id IS NOT NULL AND a.task_id IS NULL
          AND (a.created, a.rowid) <= (m.created, m.rowid)
        ORDER BY a.created DESC, a.rowid DESC LIMIT 1`;
-    return statement<{ id: string }>(this.db, sql).get(messageId)?.id ?? null;
+    return valueStatement<string>(this.db, sql).get(messageId) ?? null;
   },
 
   /**

@@ -78,6 +78,12 @@ export function closedFiring(
       hidden ?? cutWithEllipsis(inertText(change), CHANGE_MAX_CHARS),
       '</change>',
     );
+    // The context names only the author of the latest change.
+    if (live.engine.store.sharedRound(artifact.chatId)) {
+      parts.push(
+        `Daran können mehrere geschrieben haben. Wer was geändert hat, sagt \`artifact\` mit dataset "${when.dataset}" und changes: true.`,
+      );
+    }
   }
   if (typeof extra === 'string') parts.push(extra);
   const why = inertText(textsOf(reasons).join('; '));

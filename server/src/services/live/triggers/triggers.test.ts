@@ -3,7 +3,7 @@ import type { LiveSchema, LiveTriggerSpec } from '@norv/shared/records/live';
 import { OWNER_ID } from '@norv/shared/team/people';
 import { expect, test, vi } from 'vitest';
 import { statement } from '#db/statements.ts';
-import { testProject } from '#db/store/testing.ts';
+import { testProject, testRound } from '#db/store/testing.ts';
 import { endingWithChats } from '#engine/chats/losses.ts';
 import { startAction } from '../actions.ts';
 import { moveEntries } from '../datasets/move.ts';
@@ -100,6 +100,22 @@ test('many changes within a short time cause one run, whose prompt describes the
   edit('n', cards('Stand 19'));
   pass(10);
   expect(woken).toHaveLength(1);
+});
+
+test('where several people write, the woken agent reads how to find out who has changed what', () => {
+  const schema = board({ when: { dataset: 'n', changed: true }, instruction: 'Schreib, wer es war' });
+  const { live, store, ada, woken, edit, pass } = wakeScene(schema);
+  const [mia, tom] = [store.addUser('Mia'), store.addUser('Tom')];
+  const chatId = testRound(store, mia, [tom], [ada]);
+  const values = { agentId: ada, chatId, title: 'Touren', path: '/2', bytes: 1 };
+  store.createArtifact({ ...values, id: 'art_2', kind: 'html' });
+  live.enable('art_2', schema);
+  userWrite(live, 'art_2', 'n', [{ id: 'a' }], { origin: 'user', by: mia });
+  userWrite(live, 'art_2', 'n', [{ id: 'a' }, { id: 'b' }], { origin: 'user', by: tom });
+  pass(10);
+  edit('n', 1);
+  pass(10);
+  expect(woken.map(({ text }) => text.includes('dataset "n" und changes: true'))).toEqual([true, false]);
 });
 
 test('two agents that react to each other run at most once in five minutes, and only after the approval', () => {

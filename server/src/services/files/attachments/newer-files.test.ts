@@ -347,6 +347,18 @@ test('the project of a file is also asked if the file is sent from a chat outsid
   expect(engine.tasks.newerInProject(workDir, files), 'the person decides on the card').toBeNull();
 });
 
+test('a person has changed the file of a project on their own computer, and somebody else has in the project', async () => {
+  const { engine, store, ben, clara, file, newer } = scene();
+  const project = testProject(store, 'prj_1');
+  statement(store.db, 'UPDATE chats SET project_id = ? WHERE id = ?').run(project, clara.chat.id);
+  await file('agent', clara, '08:00', 'Entwurf');
+  await file('human', ben, '10:00', 'alt');
+  writeResult(engine, 'neu', '10:05');
+  expect(newer(), 'the chat has had no file of the project').toBeUndefined();
+  await file('human', ben, '09:00', 'Entwurf');
+  expect(newer()).toMatchObject({ created: at('10:05'), path: `results/${NAME}` });
+});
+
 /** Writes the file among the results of the project. */
 function writeResult(engine: Scene['engine'], text: string, clock: string) {
   const path = join(engine.projects.root, 'prj_1/results', NAME);

@@ -146,7 +146,7 @@ function newerThan(search: Search, file: PlannedFile, named: readonly NamedFile[
     const order = orderOf(store, other);
     return isAskedLater(search, older, other, order) && !isForOthers(search, older, other, others, order);
   });
-  const inProject = projectVersion(search, file.name, copies, time);
+  const inProject = projectVersion(search, file.name, known, time);
   if (inProject && inProject.created > (newest?.created ?? '')) {
     // A version that was also shown in a chat has been judged above.
     const isJudged = goesOut(inProject) || copiesOf(inProject).length > 0;
@@ -229,15 +229,16 @@ interface ProjectVersion extends Pick<PlannedFile, 'size' | 'sha256'> {
 
 /**
  * The newest file of this name among the results of the projects to which the version belongs, if it was changed after
- * `time`. A file from a project's chat is often sent from another one. `copies` are all files with its content.
+ * `time`. A file from a project's chat is often sent from another one, and people change it on their own computer.
+ * `known` are all copies of it, and of the other files of its name that its chat has had.
  */
 function projectVersion(
   { engine, place }: Search,
   name: string,
-  copies: readonly NamedFile[],
+  known: readonly NamedFile[],
   time: Timestamp,
 ): ProjectVersion | null {
-  const ids = new Set([place.projectId, ...copies.map(({ chatId }) => engine.store.chatProject(chatId))]);
+  const ids = new Set([place.projectId, ...known.map(({ chatId }) => engine.store.chatProject(chatId))]);
   const versions = [...ids].flatMap((id) => {
     const project = id && engine.store.project(id);
     const folder = project && engine.projects.folder(project);

@@ -341,6 +341,22 @@ test('a page that was opened from its card can still save what is typed when a n
   expect(await ok(daemon, 'GET', `${path}/data/karten`)).toMatchObject({ value: ['Kuchen'] });
 });
 
+test('what somebody types just before they close the panel is saved, under their name', async () => {
+  const { daemon, path } = await start();
+  const view = await openBoard(daemon.url);
+  const note = content(view).getByLabel('Notiz');
+  // Many pages save a field when the person leaves it. A tap on the button does that and closes the panel at once.
+  await note.evaluate((field: HTMLInputElement) => {
+    field.onchange = () => void norv.set('karten', [field.value]);
+  });
+  await note.pressSequentially('Kuchen');
+  await view.getByRole('button', { name: 'Schließen' }).click();
+  await expect
+    .poll(() => ok(daemon, 'GET', `${path}/data/karten`))
+    .toMatchObject({ value: ['Kuchen'], actor: 'usr_owner' });
+  await view.getByRole('dialog', { name: 'Artefakt' }).waitFor({ state: 'detached' });
+});
+
 test('what a person types while the agent renames its dataset is saved, and without the dataset they read that it is not', async () => {
   const { daemon, chat, id, path } = await start();
   const save = async (name: string, spec: object) => {

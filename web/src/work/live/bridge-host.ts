@@ -42,6 +42,8 @@ const WAITS_FOR_PERSON = 'Bestätigung im Viewer ausstehend';
 const RETRY_MS = 10_000;
 /** A wall display that nobody has touched for this long takes the new version. Nothing can be saved there. */
 const KIOSK_REST_MS = 5 * 60_000;
+/** How long a page may take to save a field that its person has just left. */
+const LEAVE_MS = 1000;
 
 /**
  * The inputs without an answer, each with the id of its page. A phone may end the page meanwhile, so the next window that
@@ -101,6 +103,9 @@ export class BridgeHost {
   #savedInputs = 0;
   #rest: ReturnType<typeof setTimeout> | undefined;
   #frame: HTMLIFrameElement | null = null;
+  /** Whether the focus went from this window into the frame, and when it came back. */
+  #hasFocus = false;
+  #left = 0;
   #link: FrameLink | null = null;
   #port: MessagePort | null = null;
   /** The saves of the page in the frame. */
@@ -125,6 +130,8 @@ export class BridgeHost {
     this.#onProblem = onProblem;
     window.addEventListener('message', this.#onWindowMessage);
     window.addEventListener('keydown', this.#onKeyDown);
+    window.addEventListener('blur', this.#onBlur);
+    window.addEventListener('focus', this.#onFocus);
   }
 
   // Functions for `useSyncExternalStore`.
@@ -315,6 +322,8 @@ export class BridgeHost {
   close(): void {
     window.removeEventListener('message', this.#onWindowMessage);
     window.removeEventListener('keydown', this.#onKeyDown);
+    window.removeEventListener('blur', this.#onBlur);
+    window.removeEventListener('focus', this.#onFocus);
     this.attach(null);
     this.#closePort();
     clearTimeout(this.#retry);
@@ -536,6 +545,15 @@ export class BridgeHost {
     this.#post({ type: 'print' });
   };
 
+  readonly #onBlur = (): void => {
+    this.#hasFocus = this.#frame !== null && document.activeElement === this.#frame;
+  };
+
+  readonly #onFocus = (): void => {
+    if (this.#hasFocus) this.#left = Date.now();
+    this.#hasFocus = false;
+  };
+
   #post(message: { type: string; [field: string]: unknown }): void {
     if (!this.#link || !linkOpen(this.#link)) return;
     const sent = { norv: 1, ...message };
@@ -582,11 +600,12 @@ export class BridgeHost {
 
   #requestScope(page: ShownPage): RequestScope {
     const { artifact, version } = page;
-    // User activation in a frame also counts for the surrounding window, so check that this frame has the focus.
+    // User activation in a frame also counts for the surrounding window, so check that this frame has the focus, or had
+    // it until now: many pages save a field when the person leaves it.
     const gesture =
       navigator.userActivation?.isActive === true &&
       this.#frame !== null &&
-      document.activeElement === this.#frame;
+      (document.activeElement === this.#frame || Date.now() - this.#left < LEAVE_MS);
     return {
       ...page,
       old: version !== page.latest,

@@ -3,6 +3,10 @@ import { closeViewer } from '../../../client/loading/loaders.ts';
 import { IconButton } from '../../../ui/controls/button.tsx';
 import { Maximize2Icon, Minimize2Icon, XIcon } from '../../../ui/icons.ts';
 import { ArtifactKindIcon } from '../../../widgets/records/artifacts.tsx';
+import { hasUnsavedInput } from '../../live/use-bridge.ts';
+
+/** How long a live page has to save the field that the person leaves by closing the panel. */
+const SAVE_MS = 300;
 
 /** The state of the sheet around the panel. */
 export interface PanelFrame {
@@ -51,10 +55,19 @@ export function PanelHeader({ kind, kindLabel, title, subtitle, frame, children 
         >
           {frame.isWide ? <Minimize2Icon aria-hidden /> : <Maximize2Icon aria-hidden />}
         </IconButton>
-        <IconButton label="Schließen" tooltip="Schließen (Esc)" side="bottom" onClick={closeViewer}>
+        <IconButton label="Schließen" tooltip="Schließen (Esc)" side="bottom" onClick={closeAfterSaving}>
           <XIcon aria-hidden />
         </IconButton>
       </div>
     </header>
   );
+}
+
+/**
+ * Closes the panel. Many live pages save a field when the person leaves it, and a tap on the button does both at the
+ * same moment.
+ */
+function closeAfterSaving(): void {
+  if (hasUnsavedInput()) setTimeout(closeViewer, SAVE_MS);
+  else closeViewer();
 }

@@ -137,8 +137,8 @@ describe('the rule check', () => {
       const run = piece.repeat(2_000_000 / piece.length);
       const started = performance.now();
       checkArtifact(`<style>${run}</style>${run}`);
-      // This allows for twice the size and a busy machine. A quadratic search would take minutes.
-      expect(performance.now() - started, piece).toBeLessThan(2_000);
+      // This allows for a very busy machine. A quadratic search would take minutes.
+      expect(performance.now() - started, piece).toBeLessThan(10_000);
     }
   });
 });

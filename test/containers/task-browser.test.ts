@@ -121,7 +121,8 @@ describe.runIf(hasContainers())('a task with a browser', () => {
       RESULT,
     );
     await task.until({ status: 'waiting', step: 'braucht dich am Bildschirm: Bitte den Code eintippen' });
-    expect(await answers('browser_navigate')).toEqual([expect.stringContaining('Bestellung')]);
+    // The joined text shows in a failure's message what the browser has answered instead.
+    expect((await answers('browser_navigate')).join('\n')).toContain('Bestellung');
 
     // Click into the text field, as an agent does before it asks for a takeover. At first, the browser's address bar
     // has the focus.

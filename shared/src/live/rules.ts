@@ -87,7 +87,7 @@ export function freshSince({ updated, checked }: Pick<LiveDataset, 'updated' | '
   return checked && checked > updated ? checked : updated;
 }
 
-/** What a page learns about a dataset besides its value. */
+/** The facts about a dataset that a page gets beside its value. */
 export type PageMeta = Pick<LiveDataset, 'freshness' | 'updated' | 'origin'>;
 
 /** Pages show `updated` as the date of their data, so a later query of an app that found nothing new counts too. */

@@ -113,8 +113,8 @@ export const messages = {
   },
 
   /**
-   * The answer during which an agent has shown a message, such as one with a file: its newest that had begun before. Null
-   * if there is none, and for messages of people and tasks.
+   * Returns the id of the answer during which an agent has shown a message, for example one with a file. That is the
+   * agent's newest answer that had begun before. Null if there is none, and for messages of people and tasks.
    */
   answerUntil(this: Store, messageId: string | null): string | null {
     const sql = `SELECT a.id FROM messages m JOIN messages a ON a.chat_id = m.chat_id AND a.agent_id = m.agent_id

@@ -18,9 +18,9 @@ const MESSAGE_MAX = 800;
 const WHOLE_MESSAGES = 3;
 /** The most files that are listed besides those of an excerpt. */
 const OTHER_FILES = 20;
-/** The most messages of an agent's own chat that a task gets which comes from elsewhere. */
+/** The number of messages from an agent's own chat that are added to a task from another chat. */
 const OWN_MESSAGES = 6;
-/** Enough for a price list. Each task that the agent gets from elsewhere has these messages, and so has its check. */
+/** The longest part of each of these messages, in characters. A price list fits into it. */
 const OWN_MESSAGE_MAX = 4000;
 
 export function chatExcerpt(

@@ -245,7 +245,7 @@ interface DataChange {
   next: unknown;
   /** Whether the change replaces the whole value, or whole lists in it. */
   isReplacing: boolean;
-  /** Who fills the dataset besides agents. */
+  /** The others who fill the dataset: people or a webhook. Null if only agents do. */
   others: EnteredBy | null;
 }
 

@@ -69,7 +69,7 @@ export function chatLines(records: ListRecords, view: DepartmentView): Line[] {
   const messages = chats.filter(isDirectMessage).sort(byLatestActivity);
   const groups = projectGroups(records);
   const main = chats.find(isMainChat);
-  // The CEO's row shows the first one, and a pinned one may be older than a reminder.
+  // The CEO's row shows the first conversation. A pinned one may be older than a reminder in another.
   const talks = ceoChats(chats).sort(byLatestActivity);
 
   const tags = departments.length > 0 && view.view === 'tags';

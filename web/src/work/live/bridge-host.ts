@@ -42,7 +42,7 @@ const WAITS_FOR_PERSON = 'Bestätigung im Viewer ausstehend';
 const RETRY_MS = 10_000;
 /** A wall display that nobody has touched for this long takes the new version. Nothing can be saved there. */
 const KIOSK_REST_MS = 5 * 60_000;
-/** How long a page may take to save a field that its person has just left. */
+/** The time after a click outside the page in which a save still counts as the person's own, in milliseconds. */
 const LEAVE_MS = 1000;
 
 /**
@@ -103,8 +103,9 @@ export class BridgeHost {
   #savedInputs = 0;
   #rest: ReturnType<typeof setTimeout> | undefined;
   #frame: HTMLIFrameElement | null = null;
-  /** Whether the focus went from this window into the frame, and when it came back. */
+  /** Whether the page in the frame has the keyboard focus. */
   #hasFocus = false;
+  /** The time at which the person last left the page, for example with a click beside it. */
   #left = 0;
   #link: FrameLink | null = null;
   #port: MessagePort | null = null;

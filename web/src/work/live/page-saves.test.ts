@@ -300,7 +300,7 @@ test('a form whose entry was removed meanwhile is not saved', async () => {
   daemon.store([ben]);
   await vi.waitFor(() => expect(page.value).toEqual([ben]));
   await expect(typeFor('ada', 45)).rejects.toThrow('Nichts gespeichert: Aus „cards“ hat jemand');
-  // What is typed after that may be for another list, which a form saves together with this one.
+  // An input after the removal may be for another list, which a form saves together with this one.
   beginInput();
   await set([ben], true);
   // An entry that the person takes back at once is a change, although the page ends with the value that it was given.

@@ -67,7 +67,7 @@ export class KnownNames {
 
   /**
    * Forgets the things that a call names, for everybody who uses the connection: they may have another name or time now.
-   * That holds after a failed call, too, because only the answer may have been lost.
+   * A failed call counts, too, because only its answer may have been lost.
    */
   #forget({ connectionId }: VisibleTool, input: Fields): void {
     const changed = JSON.stringify(input);

@@ -104,7 +104,10 @@ function waitingHint(names: readonly string[], samples: readonly string[] | null
   ].join('');
 }
 
-/** A source asks for the same dates forever, so a page of appointments would soon show none. */
+/**
+ * Warns the agent of a fixed date in a source's query. The source asks for the same date forever, so a page of
+ * appointments would soon show none.
+ */
 function datedHint(names: readonly string[]): string {
   if (names.length === 0) return '';
   return ` In der Eingabe von ${quoted(names)} steht ein festes Datum. Nach einiger Zeit fehlen der Seite deshalb neue Einträge. Lass den Anfang weg, wenn das Werkzeug dann ab heute liest, und setz ein Ende Jahre voraus. Geht das nicht, sag dem Nutzer, wann Einträge fehlen werden, und versprich mit \`commit\`, die Eingabe vorher zu erneuern; er bestätigt sie dann neu.`;

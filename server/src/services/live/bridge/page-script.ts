@@ -450,7 +450,7 @@ export function bridgeScript({ readAmount }: Pick<ReturnType<typeof amountReader
   window.addEventListener('load', () => {
     document.head.append(Object.assign(document.createElement('style'), { textContent: PRINT_STYLE }));
     if (!framed && boot.stamp) showCopyNote(boot.stamp);
-    // Thumbnails are shown at half their size.
+    // A thumbnail shows the page at half its size, so the note needs letters of twice the size.
     else if (missing.length > 0) showNote('Daten erst beim Öffnen', 2);
   });
   window.addEventListener('beforeprint', openScrollRegions);

@@ -23,7 +23,7 @@ const REPEATED =
   'Einträge mit gleicher id sind ein und derselbe, noch einmal geschickt: Zähl ihn einmal. Je Feld gilt der letzte ' +
   'Wert, und was im späteren fehlt, etwa „bezahlt“, gilt vom früheren weiter';
 
-/** Ids may be long, because strangers choose them. */
+/** The longest hint about orders that came again, in characters. Strangers choose the ids in it, so they may be long. */
 const REPEATED_MAX_CHARS = 2000;
 
 /**

@@ -259,8 +259,8 @@ function storeSupplement(
     text: `Ergänzung ${supplementOrigin(supplement)}`,
   });
   store.afterCommit(() => engine.emitMessage(line, false));
-  // If the message is in the task's own chat, the step refers to it. Otherwise the chat needs a copy. Its agent is the one
-  // that has passed the words on, and knows them.
+  // The step refers to a message in the task's own chat. Another message is copied there, in the name of the agent that
+  // has passed it on and therefore knows it.
   const isInChat = messageId !== undefined && words.chatId === chatId;
   if (!isInChat) {
     const by = { userId: user, agentId: words.agentId };

@@ -6,7 +6,7 @@ import { WebSocketServer } from 'ws';
 import { Tab } from './tab.ts';
 
 test('a tab is closed only when the browser no longer has it', async () => {
-  /** How often the browser still knows the tab after it has agreed to close it. */
+  /** The number of times that the browser still knows the tab after it has agreed to close it. */
   let remaining = 3;
   const server = createServer((_request, response) =>
     response.end(JSON.stringify({ webSocketDebuggerUrl: 'ws://browser/devtools/browser/1' })),

@@ -5,7 +5,7 @@ import { Maximize2Icon, Minimize2Icon, XIcon } from '../../../ui/icons.ts';
 import { ArtifactKindIcon } from '../../../widgets/records/artifacts.tsx';
 import { hasUnsavedInput } from '../../live/use-bridge.ts';
 
-/** How long a live page has to save the field that the person leaves by closing the panel. */
+/** The time that a live page has to save a field before the panel closes, in milliseconds. */
 const SAVE_MS = 300;
 
 /** The state of the sheet around the panel. */

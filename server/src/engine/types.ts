@@ -108,11 +108,13 @@ export interface RunAgentOptions extends TurnReport {
   chain?: string[];
   /** Set if a wake-up started the turn instead of a message. */
   wakeCall?: WakeReason;
+  /** The words of people that the prompt of a wake-up quotes. */
+  quoted?: readonly Said[];
   attachments?: Attachment[];
   call?: CallTurn;
   /** The live artifact that the turn is about. */
   artifactId?: string;
-  /** When the turn was queued, in epoch milliseconds. */
+  /** When the turn was queued, in epoch milliseconds. The time of the message if it answers one. */
   queuedAt?: number;
   /** Set on a turn that tells the agent what a person has decided on cards. */
   cards?: DecidedCards;
@@ -143,6 +145,13 @@ export interface ExternalRun {
   tasks: number;
   /** How many clicks or other orders the run answers. Each may cause a task. One if absent. */
   orders?: number | undefined;
+}
+
+/** The prompt of a wake-up. */
+export interface WakeText {
+  text: string;
+  /** The words of people that it quotes. */
+  quoted: readonly Said[];
 }
 
 /** Why an agent runs without a message. */

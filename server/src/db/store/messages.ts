@@ -113,15 +113,25 @@ export const messages = {
   },
 
   /**
-   * Returns the id of the answer during which an agent has shown a message, for example one with a file. That is the
-   * agent's newest answer that had begun before. Null if there is none, and for messages of people and tasks.
+   * Returns the words on which a message was written, for example one with a file: a person's own message, or else the
+   * one that the agent was answering. That one has the time at which the agent's run was queued (`queued_ms`), however
+   * many others wait behind it. For a run without a message, the last one before it.
    */
-  answerUntil(this: Store, messageId: string | null): string | null {
-    const sql = `SELECT a.id FROM messages m JOIN messages a ON a.chat_id = m.chat_id AND a.agent_id = m.agent_id
-       WHERE m.id = ? AND m.author = 'agent' AND m.task_id IS NULL AND a.run_id IS NOT NULL AND a.task_id IS NULL
-         AND (a.created, a.rowid) <= (m.created, m.rowid)
-       ORDER BY a.created DESC, a.rowid DESC LIMIT 1`;
-    return valueStatement<string>(this.db, sql).get(messageId) ?? null;
+  wordsBehind(this: Store, messageId: string): Message | null {
+    const message = this.message(messageId);
+    if (message?.author !== 'agent') return message;
+    const { chatId, agentId, created } = message;
+    const queued = valueStatement<number | null>(
+      this.db,
+      `SELECT queued_ms FROM runs WHERE chat_id = ? AND kind = 'short' AND agent_id = ? AND start <= ?
+       ORDER BY start DESC, rowid DESC LIMIT 1`,
+    ).get(chatId, agentId, created);
+    const asked = valueStatement<string>(
+      this.db,
+      `SELECT id FROM messages WHERE chat_id = ? AND author = 'human' AND task_id IS NULL AND created <= ?
+       ORDER BY created DESC, rowid DESC LIMIT 1`,
+    ).get(chatId, queued ? new Date(queued).toISOString() : created);
+    return asked ? this.message(asked) : null;
   },
 
   /**

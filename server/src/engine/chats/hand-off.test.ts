@@ -47,7 +47,7 @@ describe('a hand-off', () => {
   });
 
   it("copies the person's words to the colleague's chat, where the colleague answers", async () => {
-    const { engine, store, events, turns, ada, ben, clock } = colleagues();
+    const { engine, store, events, turns, ada, ben } = colleagues();
     const marks: (string | null | undefined)[] = [];
     engine.bus.on('event', (event) => {
       if (event.type !== 'message.new' || event.message.author !== 'human') return;
@@ -66,9 +66,8 @@ describe('a hand-off', () => {
 
     await whenIdle(engine);
     const copy = news[2]?.id;
-    expect(turns).toMatchObject([
-      { options: { messageId: copy, chain: [ada.agent.id], queuedAt: clock.now.getTime() } },
-    ]);
+    const queuedAt = Date.parse(news[2]?.created ?? '');
+    expect(turns).toMatchObject([{ options: { messageId: copy, chain: [ada.agent.id], queuedAt } }]);
     expect(turns[0]?.prompt).toBe(
       [
         '<handoff from="Ada">',

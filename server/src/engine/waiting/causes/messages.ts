@@ -52,13 +52,12 @@ export const message: CauseActions = {
   isGone: (engine, entry) => isPlaceGone(engine, entry) || (entry.reason !== null && hasRead(engine, entry)),
 
   start(engine, { chatId }, start) {
-    const queuedAt = engine.now().getTime();
     startInQueue(engine, chatId, start, async (entries) => {
       // The turn answers the newest message. Its prompt contains the earlier messages as unanswered ones.
       const entry = entries.at(-1) ?? entries[0];
       const chat = engine.store.chat(chatId);
       const asked = engine.store.message(entry.ref);
-      if (chat && asked) await answer(engine, chat, asked, entry, start, queuedAt);
+      if (chat && asked) await answer(engine, chat, asked, entry, start);
     });
   },
 
@@ -80,10 +79,9 @@ export const message: CauseActions = {
 function answer(
   engine: Engine,
   chat: Chat,
-  { id: messageId, text, attachments = [] }: Message,
+  { id: messageId, text, attachments = [], created }: Message,
   entry: WaitingTurn,
   { onAnswerOpened, onRead, onEnd }: Start,
-  queuedAt: number,
 ): Promise<unknown> {
   const { artifactId, handOff } = readOrder(entry.text);
   const { chain, answerId } = entry;
@@ -99,7 +97,8 @@ function answer(
     attachments,
     artifactId,
     ...(chain && { chain: [...chain] }),
-    queuedAt,
+    // The run's record tells by this time which message it has answered, also after a restart with several waiting.
+    queuedAt: Date.parse(created),
     messageId,
     ...(answerId && { retry: { count: 0, responseId: answerId } }),
     ...{ onAnswerOpened, onRead, onEnd },

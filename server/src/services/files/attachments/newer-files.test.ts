@@ -52,13 +52,20 @@ function scene() {
     statement(store.db, 'UPDATE tasks SET title = ? WHERE id = ?').run(title, id);
     return id;
   };
+  /** The agent answers the message of the time `asked`. */
+  const run = ({ agent, chat }: typeof ben, asked: string, clock: string) => {
+    const queuedMs = Date.parse(at(asked));
+    const values = { agentId: agent.id, chatId: chat.id, kind: 'short', runtime: 'claude-cli' } as const;
+    const id = store.startRun({ ...values, queuedMs });
+    statement(store.db, 'UPDATE runs SET start = ? WHERE id = ?').run(at(clock), id);
+  };
   const planned = (text = 'alt', name = NAME): PlannedFile => ({
     ...{ field: 'attachments', value: name, path: `/${name}`, name, mime: 'text/plain' },
     ...{ size: Buffer.byteLength(text), sha256: sha256Hex(text), modified: at('10:00') },
   });
   const newer = (chatId = ben.chat.id, files = [planned()], to = 'bo@egli.example'): NewerFile | undefined =>
     withNewer(engine, { chatId, taskId: null }, files, { to: [to] })[0]?.newer;
-  return { engine, store, ben, clara, say, file, task, planned, newer, setTime };
+  return { engine, store, ben, clara, say, file, task, run, planned, newer };
 }
 
 type Scene = ReturnType<typeof scene>;
@@ -102,14 +109,12 @@ test.each<[string, (scene: Scene) => unknown, Partial<NewerFile> | undefined]>([
     undefined,
   ],
   [
-    'a colleague has corrected it while the person already asked for a file for somebody else',
-    async ({ store, ben, clara, say, file, setTime }) => {
+    'a colleague has corrected it, and the order for somebody else that waited behind it comes next',
+    async ({ ben, clara, say, file, run }) => {
       await file('agent', clara, '09:50', 'alt');
-      say(clara.chat.id, '10:10', 'Jetzt mit Skonto');
-      const { chat, agent } = clara;
-      const answer = { chatId: chat.id, agentId: agent.id, runId: 'run_1', text: 'Ist drin.' };
-      setTime('messages', store.addMessage({ ...answer, author: 'agent' }).id, '10:10', 1);
-      say(clara.chat.id, '10:11', 'Und danach ein Angebot für Köln');
+      say(clara.chat.id, '10:05', 'Jetzt mit Skonto');
+      say(clara.chat.id, '10:06', 'Und danach ein Angebot für Köln');
+      run(clara, '10:05', '10:10');
       await file('agent', clara, '10:12', 'neu');
       await file('human', ben, '10:00', 'alt');
     },

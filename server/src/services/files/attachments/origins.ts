@@ -3,7 +3,7 @@
  * different customers, or one is a correction of the other.
  */
 
-import type { Attachment, Message } from '@norv/shared/records/message';
+import type { Attachment } from '@norv/shared/records/message';
 import type { Task } from '@norv/shared/records/task';
 import type { Timestamp } from '@norv/shared/records/timestamp';
 import { readStored } from '#base/files/stored-file.ts';
@@ -41,7 +41,7 @@ function newerPlace(engine: AboutEngine, { id, chatId, name }: Attachment): stri
 export function originOf(store: Store, file: Attachment, wordsMax = WORDS_MAX): string {
   const task = madeIn(store, file);
   if (task) return `aus dem Auftrag „${inertLine(task.title)}“`;
-  const message = wordsFor(store, file);
+  const message = store.wordsBehind(file.messageId ?? '');
   if (!message) return '';
   const isSent = message.id === file.messageId;
   if (isSent && isHandOffCopy({ store }, message.id)) {
@@ -71,7 +71,7 @@ export interface Order {
 export function orderOf(store: Store, file: Attachment): Order {
   const task = madeIn(store, file);
   if (task) return { id: task.id, created: task.created, text: `${task.title}\n${task.description}` };
-  const words = wordsFor(store, file);
+  const words = store.wordsBehind(file.messageId ?? '');
   if (!words) return { id: file.chatId, created: '', text: '' };
   const { id, created, text } = words;
   return { id: id === file.messageId ? file.id : id, created, text };
@@ -103,14 +103,6 @@ const NO_NAME =
 export function madeIn(store: Store, { messageId }: Attachment): Task | null {
   const message = store.message(messageId ?? '');
   return message?.author === 'agent' && message.taskId ? store.task(message.taskId) : null;
-}
-
-/**
- * The message with which a person has sent the file, or else their last one before the answer with which an agent has
- * made it. People often write their next request while the agent still works.
- */
-function wordsFor(store: Store, { chatId, messageId }: Attachment): Message | undefined {
-  return store.humanMessages(chatId, 1, store.answerUntil(messageId) ?? messageId)[0];
 }
 
 /** The file of which one in a request that was handed over is a copy. Undefined if several could be it. */

@@ -5,7 +5,6 @@ import { parseJson, textsOf } from '@norv/shared/json';
 import type { Chat } from '@norv/shared/records/chat';
 import type { Message } from '@norv/shared/records/message';
 import { StorageError } from '#db/outage.ts';
-import { valueStatement } from '#db/statements.ts';
 import { CUT_OFF_KEY } from '#db/store/core.ts';
 import { ownWords } from '#services/files/attachments/prompt.ts';
 import type { Memory } from '../index.ts';
@@ -50,11 +49,6 @@ export function indexCutOff(engine: MemoryEngine, memory: Memory, archive: Archi
   const { store } = engine;
   const cutOff = textsOf(parseJson(store.readSetting(CUT_OFF_KEY)?.value));
   if (cutOff.length === 0) return;
-  const questionBefore = valueStatement<string>(
-    store.db,
-    `SELECT id FROM messages WHERE chat_id = ? AND author = 'human' AND task_id IS NULL AND created <= ?
-     ORDER BY created DESC, rowid DESC LIMIT 1`,
-  );
   store.transaction(() => {
     for (const id of cutOff) {
       const answer = store.message(id);
@@ -62,8 +56,7 @@ export function indexCutOff(engine: MemoryEngine, memory: Memory, archive: Archi
       if (!chat || !answer) continue;
       const isWaiting = store.waitingTurns({ chatId: chat.id }).some(({ answerId }) => answerId === id);
       if (isWaiting && !answer.text) continue;
-      const question = store.message(questionBefore.get(chat.id, answer.created) ?? '');
-      indexPass(engine, memory, archive, { chat, question, answer, harvest: false });
+      indexPass(engine, memory, archive, { chat, question: store.wordsBehind(id), answer, harvest: false });
     }
     store.deleteSetting(CUT_OFF_KEY);
   });

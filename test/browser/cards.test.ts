@@ -170,11 +170,11 @@ test('a card names the newer version of a file that it would send, and opens it'
   const clara = await norvd.hire('Clara');
   const upload = await fetch(`${norvd.url}/api/chats/${clara.chat.id}/attachments`, {
     method: 'POST',
-    headers: { 'x-filename': 'Angebot.md' },
+    headers: { 'x-filename': 'Angebot neu.md' },
     body: 'Jetzt mit Skonto',
   });
   const { id: attachmentId } = (await upload.json()) as { id: string };
-  const newer = { created: '2026-01-20T13:12:00Z', by: 'Clara', attachmentId };
+  const newer = { name: 'Angebot neu.md', created: '2026-01-20T13:12:00Z', by: 'Clara', attachmentId };
   const card: CardOf<'approval'> = {
     ...{ type: 'approval', approvalId: 'apr_greta', taskId: null, status: 'open', effect: 'communicate' },
     ...{ title: 'Mail', tool: 'send', reason: '', risk: '', input: MAIL },
@@ -186,9 +186,9 @@ test('a card names the newer version of a file that it would send, and opens it'
   norvd.write((store) => store.addMessage({ chatId: chat.id, author: 'agent', agentId: agent.id, card }));
   const page = await openChat(chat);
   await page
-    .getByText(/^Es gibt eine neuere Datei dieses Namens: von Clara, 20\.01\.\S*, \d\d:12$/)
+    .getByText(/^Es gibt eine neuere Datei „Angebot neu\.md“: von Clara, 20\.01\.\S*, \d\d:12$/)
     .waitFor();
-  await page.getByRole('link', { name: 'neuere Datei dieses Namens' }).click();
+  await page.getByRole('link', { name: 'neuere Datei „Angebot neu.md“' }).click();
   await page.getByRole('dialog').getByText('Jetzt mit Skonto').waitFor();
 });
 

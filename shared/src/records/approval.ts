@@ -62,8 +62,10 @@ export interface MailPreview {
   otherAddresses?: string[];
 }
 
-/** A newer file of the same name, which people may rather want to send. */
+/** A newer file that may be another version of one, and that people may rather want to send. */
 export interface NewerFile {
+  /** Missing on cards of earlier releases, where it has the name of the older one. */
+  name?: string;
   created: Timestamp;
   /** The name of the agent or person who has made or sent it. Missing for a file of a project. */
   by?: string;

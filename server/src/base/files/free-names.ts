@@ -20,11 +20,3 @@ export function uniqueName(wanted: string, isTaken: (name: string) => boolean): 
   const stem = wanted.slice(0, wanted.length - extension.length);
   return firstFree(wanted, isTaken, (number) => `${stem}-${number}${extension}`);
 }
-
-/**
- * The name without the number that `uniqueName` may have added: "bild.png" for "bild-2.png". Some files are called
- * "bild-2.png" by themselves.
- */
-export function withoutNumber(fileName: string): string {
-  return fileName.replace(/-\d+(?=(\.[^.]*)?$)/, '');
-}

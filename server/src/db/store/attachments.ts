@@ -69,6 +69,12 @@ export const attachments = {
     return attachmentsOf(this, [message]).get(message) ?? [];
   },
 
+  /** The names of all sent files, each once. */
+  attachmentNames(this: Store): string[] {
+    const sql = "SELECT DISTINCT name FROM attachments WHERE message_id IS NOT NULL AND kind <> 'voice'";
+    return valueStatement<string>(this.db, sql).all();
+  },
+
   /** The newest files that people sent in a chat before a message, newest first. Leaves out voice memos. */
   filesSentBefore(this: Store, chat: string, beforeId: string | null, limit: number): Attachment[] {
     const at = beforeId ? this.placeOf(beforeId, chat) : null;

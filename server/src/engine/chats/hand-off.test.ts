@@ -287,7 +287,7 @@ describe('a hand-off', () => {
     const fromMessage = engine.sendMessage(chat.id, 'Ben soll beide verschicken').id;
     handOff(engine, { chat, agent: ada.agent }, 'Ben', {}, '', [], { fromMessage });
     await whenIdle(engine);
-    const newer = `im Projekt liegt inzwischen eine neuere Datei dieses Namens: ${results}/Flyer.pdf`;
+    const newer = `im Projekt liegt inzwischen eine neuere Datei: ${results}/Flyer.pdf`;
     expect(turns.at(-1)?.prompt).toContain(`Flyer.pdf (9 B) ${newer}\n`);
     expect(turns.at(-1)?.prompt).not.toContain(`${results}/Plakat.pdf`);
   });

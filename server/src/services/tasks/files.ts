@@ -18,8 +18,10 @@ import {
   openedRelative,
   openFileInside,
   readAll,
+  readDirSafely,
   readInside,
   readWithTime,
+  realPath,
   statInside,
   writeInside,
 } from '#base/safe-fs/index.ts';
@@ -33,6 +35,7 @@ import type { MailAttachment, PlannedFile, UrlFile } from '#services/approval/po
 import type { ClassificationContext } from '#services/approval/policy/record.ts';
 import { MAIL_ATTACHMENTS_MAX } from '#services/apps/builtin/index.ts';
 import { computerKey, roundComputerKey } from '#services/computers/keys.ts';
+import { mayBeVersions } from '#services/files/attachments/names.ts';
 import { OUTPUTS_DIR } from '#services/files/media/outputs-scan.ts';
 import { DATA_URL_MAX, isMedium, mimeFromName } from '#services/files/media/types.ts';
 import { type RunFolderPath, runFolderName, runFolderPath } from '#services/projects/paths.ts';
@@ -65,6 +68,7 @@ export interface OutputProject {
 /** The folder in a project that holds the files of its tasks. */
 const RESULTS_DIR = 'results';
 const ATTACHMENTS_PER_MAIL = 10;
+const NEWER_RESULTS_MAX = 5;
 const FILE_GONE = 'Die Datei liegt nicht mehr dort. Vielleicht wurde sie verschoben oder umbenannt.';
 const SKILL_MD_MAX = 10 * 1024 * 1024;
 
@@ -281,10 +285,12 @@ export function newerInProject(
   approved: readonly ApprovalRow[],
 ): string | null {
   const wanted = approved.flatMap(({ id }) => tasks.approvalFiles(id) ?? []);
-  const places = files.flatMap(({ path, sha256, newer, newerPath }) => {
+  const places = files.flatMap(({ path, name, sha256, newer, newerPath }) => {
     // Only files that an agent has made are copied to the project. One that a person has sent is not.
     const isCopy = path.split(sep).includes(OUTPUTS_DIR) && !isVisibleBelow(workDir, path);
-    const isOld = isCopy && newer?.projectId && !wanted.some((file) => file.sha256 === sha256);
+    // One with another name may be another document, so the person decides.
+    const isOld =
+      isCopy && newer?.projectId && newer.name === name && !wanted.some((file) => file.sha256 === sha256);
     // Runs outside the project cannot attach its files. There the card names the newer one.
     return isOld && newerPath && isVisibleBelow(workDir, newerPath) ? newerPath : [];
   });
@@ -293,17 +299,34 @@ export function newerInProject(
     : null;
 }
 
-/** The file of this name among the project's results, if it was written after `time`. */
-export function newerResult(
+/**
+ * The project's results that were written after `time` and may be versions of the file, going by their names. Newest
+ * first, and only the newest few, because they are read.
+ */
+export function newerResults(
   { tasks }: Pick<Engine, 'tasks'>,
   projectFolder: string,
   name: string,
   time: Date,
-): { path: string; data: Buffer; modified: Date } | null {
-  const path = join(projectFolder, RESULTS_DIR, name);
-  const anchor = tasks.mountRoot(null, path);
-  const found = anchor && readWithTime(path, dirname(path), anchor, MAIL_ATTACHMENTS_MAX);
-  return found && found.modified > time ? { path, ...found } : null;
+): { path: string; data: Buffer; modified: Date }[] {
+  const folder = join(projectFolder, RESULTS_DIR);
+  const anchor = tasks.mountRoot(null, folder);
+  if (!anchor || !statInside(folder, anchor, anchor)) return [];
+  const entries = readDirSafely(realPath(anchor), relative(anchor, folder).split(sep)) ?? [];
+  const versions = entries.flatMap((entry) => {
+    const isNewer = entry.kind === 'file' && entry.mtimeMs > time.getTime();
+    // Agents read these names, and cannot read hidden files.
+    const isPlain = !entry.name.startsWith('.') && inertLine(entry.name) === entry.name;
+    return isNewer && isPlain && mayBeVersions(entry.name, name) ? entry : [];
+  });
+  return versions
+    .sort((a, b) => b.mtimeMs - a.mtimeMs)
+    .slice(0, NEWER_RESULTS_MAX)
+    .flatMap((entry) => {
+      const path = join(folder, entry.name);
+      const content = readWithTime(path, folder, anchor, MAIL_ATTACHMENTS_MAX);
+      return content ? { path, ...content } : [];
+    });
 }
 
 export function writeIn(

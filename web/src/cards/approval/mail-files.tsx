@@ -16,7 +16,7 @@ export function MailFiles({ files, messageId }: { files: readonly AttachedFile[]
         // biome-ignore lint/suspicious/noArrayIndexKey: the number identifies the file
         <li key={number}>
           <MailFile messageId={messageId} number={number} file={file} />
-          {file.newer && <Newer name={file.name} newer={file.newer} />}
+          {file.newer && <Newer newer={{ name: file.name, ...file.newer }} />}
         </li>
       ))}
     </ul>
@@ -55,9 +55,9 @@ function MailFile({ messageId, number, file }: MailFileProps) {
 }
 
 /** Names the newer file that the person may rather want to send, and opens it. */
-function Newer({ name, newer }: { name: string; newer: NewerFile }) {
+function Newer({ newer }: { newer: NewerFile & { name: string } }) {
   const isMine = useMyUserId() === newer.userId;
-  const { by, created, origin } = newer;
+  const { name, by, created, origin } = newer;
   const who = isMine ? 'von dir' : by && `von ${by}`;
   const url = newerUrl(newer, false);
   const downloadUrl = newerUrl(newer, true);
@@ -71,7 +71,7 @@ function Newer({ name, newer }: { name: string; newer: NewerFile }) {
         onClick={(event) => url && downloadUrl && viewFile(event, { name, url, downloadUrl })}
         className="font-medium underline underline-offset-4"
       >
-        neuere Datei dieses Namens
+        neuere Datei „{name}“
       </a>
       : {[who, formatShortDateTime(created), origin].filter(Boolean).join(', ')}
     </p>

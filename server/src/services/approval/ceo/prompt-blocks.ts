@@ -31,7 +31,7 @@ export function previewText(preview: Preview): string {
       return [
         ...lines,
         ...list('Anhänge: ', attachments),
-        ...files.flatMap(({ name, newer }) => (newer ? `${name}: ${newerText(newer)}` : [])),
+        ...files.flatMap(({ name, newer }) => (newer ? `${name}: ${newerText(newer, name)}` : [])),
         ...[...otherBodies, ...otherFields].map(fieldLine),
       ].join('\n');
     }

@@ -25,7 +25,7 @@ export interface PlannedFile extends UrlFile {
   value: string;
   /** Only for attachments of mails: the folder from which the file may be read. */
   anchor?: string;
-  /** A newer file of this name, which the card names. */
+  /** A newer file that may be another version of this one. The card names it. */
   newer?: NewerFile;
   /** The path under which agents find the newer file. */
   newerPath?: string;
@@ -36,14 +36,14 @@ export function fileLines(files: readonly PlannedFile[]): FieldsPreview['fields'
   return files.map(({ field, name, mime, size, modified, newer }) => {
     const time = modified ? `, vom ${dayTimeText(new Date(modified))}` : '';
     const file = `${name} (${mime}, ${sizeText(size)}${time}) aus dem Auftragsordner`;
-    return { name: `Datei → ${field}`, value: newer ? `${file}. ${newerText(newer)}` : file };
+    return { name: `Datei → ${field}`, value: newer ? `${file}. ${newerText(newer, name)}` : file };
   });
 }
 
 /** Says for people and for the CEO that there is a newer file, and whose it is. */
-export function newerText({ by, created, origin }: NewerFile): string {
+export function newerText({ name, by, created, origin }: NewerFile, olderName: string): string {
   const about = [by && `von ${by}`, dayTimeText(new Date(created)), origin].filter(Boolean).join(', ');
-  return `Es gibt eine neuere Datei dieses Namens: ${about}`;
+  return `Es gibt eine neuere Datei „${name ?? olderName}“: ${about}`;
 }
 
 /** Adds to a refusal where the agent finds the newer files that the card names. People often refuse because of them. */
@@ -52,7 +52,7 @@ export function withNewerPlaces(refusal: string, files?: readonly PlannedFile[] 
     newerPath && !refusal.includes(newerPath) ? newerPath : [],
   );
   if (places.length === 0) return refusal;
-  return `${refusal} (Neuere Datei dieses Namens: ${places.join(', ')}. Nimm sie nur, wenn der Nutzer sie will.)`.trim();
+  return `${refusal} (Neuere Datei: ${places.join(', ')}. Nimm sie nur, wenn der Nutzer sie will.)`.trim();
 }
 
 /** The input field of the built-in mail tools. */

@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest';
-import { isText, kindOf, safeName } from './names.ts';
+import { isText, kindOf, mayBeVersions, safeName } from './names.ts';
 
 it.each<[string | null, string, string]>([
   ['../../etc/passwd', 'application/octet-stream', 'passwd'],
@@ -35,4 +35,17 @@ it.each<[string, string, string, boolean]>([
   expect(kindOf(mime, false)).toBe(kind);
   expect(isText(name, mime)).toBe(text);
   expect(kindOf(mime, true)).toBe('voice');
+});
+
+it.each([
+  ['Angebot.pdf', 'Angebot-2.docx', true],
+  ['Angebot_v2.pdf', 'angebot_final3.pdf', true],
+  ['Angebot (1).pdf', 'Angebot Ott neu.pdf', true],
+  ['Angebot Ott.pdf', 'Angebot Ott mit Skonto.pdf', true],
+  ['Angebot Ott.pdf', 'Angebot Egli.pdf', false],
+  ['Rechnung-1043.pdf', 'Rechnung-1044.pdf', false],
+  ['Bericht 2027-01-04.pdf', 'Bericht 2027-01-11.pdf', false],
+  ['Entwurf.pdf', 'Angebot.pdf', false],
+])('%s and %s may be versions of one document: %s', (one, other, expected) => {
+  expect([mayBeVersions(one, other), mayBeVersions(other, one)]).toEqual([expected, expected]);
 });

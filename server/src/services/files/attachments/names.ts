@@ -96,6 +96,32 @@ function shorten(name: string): string {
   return stem + extension;
 }
 
+/**
+ * Whether two files may be versions of one document, going by their names: "Angebot.docx" and "angebot_neu-2.pdf", or
+ * "Angebot.pdf" and "Angebot Ott final.pdf". One name then has all words of the other.
+ */
+export function mayBeVersions(one: string, other: string): boolean {
+  return addedWords(one, other).length === 0 || addedWords(other, one).length === 0;
+}
+
+/** The words of a file's name that are not in another one, except those that only tell versions apart. */
+export function addedWords(name: string, other: string): string[] {
+  const known = wordsOf(other);
+  return wordsOf(name).filter((word) => !known.includes(word));
+}
+
+function wordsOf(name: string): string[] {
+  const stem = stemOf(name).normalize('NFC').toLowerCase();
+  const words = stem.replace(VERSION_NUMBER, '').match(/[\p{L}\d]+/gu) ?? [stem];
+  const others = words.filter((word) => !VERSION_WORD.test(word));
+  return others.length > 0 ? others : words;
+}
+
+/** The end of "Angebot-2" and "Angebot (1)", but not of "Rechnung-1043" or "Bericht 2027-01-04". */
+const VERSION_NUMBER = /(?:(?<!\d)[-_]\d{1,2}| ?\(\d{1,2}\))$/;
+const VERSION_WORD =
+  /^(?:neue?|alt|entwurf|final|fassung|version|v|kopie|korrektur|korrigiert|überarbeitet|aktuell)\d*$/;
+
 /** A name without its extension. */
 export function stemOf(name: string): string {
   return name.slice(0, name.length - extname(name).length);

@@ -270,13 +270,30 @@ test('of files for different customers that were handed over together, none is a
   expect(newer(ben.chat.id, [{ ...planned(), path: `/attachments/att_1/${NAME}` }])).toBeUndefined();
 });
 
-test('a copy with a number in its name is an older version as well', async () => {
-  const { ben, file, planned, newer } = scene();
-  await file('human', ben, '10:00', 'alt');
-  await file('human', ben, '10:05', 'neu');
-  const copy = { ...planned(), name: 'Angebot-2.txt' };
-  expect(newer(ben.chat.id, [copy])).toMatchObject({ created: at('10:05') });
-  expect(newer(ben.chat.id, [planned('Köln', 'Angebot-2.txt')]), 'a file of its own').toBeUndefined();
+test.each([
+  ['Angebot-2.txt', true],
+  ['angebot_neu.docx', true],
+  ['Angebot Egli final.txt', true],
+  ['Preise.txt', false],
+])('a colleague has saved the corrected file as %s: %s', async (name, isNamed) => {
+  const { ben, clara, file, newer } = scene();
+  await file('human', clara, '10:00', 'alt');
+  await file('agent', clara, '10:12', 'neu', { name });
+  expect(newer()?.name).toBe(isNamed ? name : undefined);
+  await file('agent', ben, '10:15', 'Preise', { name });
+  expect(newer()?.name, 'in the same chat').toBe(isNamed ? name : undefined);
+});
+
+test('a price list for everybody is no older version of the one for a single customer', async () => {
+  const { store, ben, file, planned, newer } = scene();
+  const list = planned('alt', 'Preisliste.pdf');
+  await file('agent', ben, '10:12', 'neu', { name: 'Preisliste Ott.pdf' });
+  expect(newer(ben.chat.id, [list]), 'nothing tells that it is for everybody').toBeDefined();
+  sendsToKoeln(store, ben.agent.id, list);
+  expect(newer(ben.chat.id, [list])).toBeUndefined();
+  expect(newer(ben.chat.id, [list], 'jo@ott.example')).toBeDefined();
+  await file('agent', ben, '10:15', 'neuer', { name: 'Preisliste neu.pdf' });
+  expect(newer(ben.chat.id, [list])).toMatchObject({ name: 'Preisliste neu.pdf' });
 });
 
 /** Posts a card that asks to send the file to another customer. */
@@ -323,6 +340,7 @@ test('a newer file in the project is named with its place there', async () => {
   expect(newer()).toBeUndefined();
   write('neu', '10:05');
   expect(newer()).toEqual({
+    name: NAME,
     created: at('10:05'),
     origin: `im Projekt unter results/${NAME}`,
     projectId: 'prj_1',
@@ -332,6 +350,8 @@ test('a newer file in the project is named with its place there', async () => {
   expect(newer(), 'it was also sent').toMatchObject({ userId: OWNER_ID, path: `results/${NAME}` });
   sendsToKoeln(store, ben.agent.id, planned('neu'));
   expect(newer()).toBeUndefined();
+  writeResult(engine, 'von Hand', '10:07', 'angebot_final.txt');
+  expect(newer()).toMatchObject({ name: 'angebot_final.txt', path: 'results/angebot_final.txt' });
 });
 
 test('the project of a file is also asked if the file is sent from a chat outside it', async () => {
@@ -365,8 +385,8 @@ test('a person has changed the file of a project on their own computer, and some
 });
 
 /** Writes the file among the results of the project. */
-function writeResult(engine: Scene['engine'], text: string, clock: string) {
-  const path = join(engine.projects.root, 'prj_1/results', NAME);
+function writeResult(engine: Scene['engine'], text: string, clock: string, name = NAME) {
+  const path = join(engine.projects.root, 'prj_1/results', name);
   mkdirSync(dirname(path), { recursive: true });
   writeFileSync(path, text);
   utimesSync(path, new Date(), new Date(at(clock)));

@@ -2,18 +2,18 @@
  * Finds out whether a file that an agent is about to send has a newer version. Agents often have an older one at hand,
  * because a colleague or a person has corrected the file in another chat. The card then names the newer one.
  *
- * Files for different customers often share a name, too. What tells them apart is what each was made for (`orderOf`). A
- * newer file of the name counts as a version of this one
+ * People rename what they correct, and files for different customers often share a name. What tells them apart is what
+ * each was made for (`orderOf`). A newer file counts as a version of this one
+ * - if its name may be that of a version (`mayBeVersions`),
  * - if it is from a place that knows this one: the same chat, project or task, or a chat that has had this very file,
  * - if it was asked for when this one or its draft was there already (`isAskedLater`),
  * - and if nothing tells that it is for somebody else (`isForOthers`). In doubt, people see the card and decide.
  */
 
-import { join, relative, sep } from 'node:path';
+import { basename, join, relative, sep } from 'node:path';
 import { lazily } from '@norv/shared/lazily';
 import type { NewerFile } from '@norv/shared/records/approval';
 import type { Timestamp } from '@norv/shared/records/timestamp';
-import { withoutNumber } from '#base/files/free-names.ts';
 import { readStored } from '#base/files/stored-file.ts';
 import { sha256Hex } from '#base/sha256.ts';
 import type { AskedFile } from '#db/store/approvals.ts';
@@ -24,9 +24,10 @@ import type { Engine } from '#engine/index.ts';
 import { isHandOffCopy } from '#services/approval/handed-over.ts';
 import { inputRecipients } from '#services/approval/policy/mail-recipients.ts';
 import { approvalFilesKey, type PlannedFile } from '#services/approval/policy/planned-files.ts';
-import { newerResult } from '#services/tasks/files.ts';
+import { newerResults } from '#services/tasks/files.ts';
 import { asText } from '#services/text.ts';
 import { SEARCHED_MAX } from './limits.ts';
+import { addedWords, mayBeVersions } from './names.ts';
 import { customerIn, type Order, orderOf, originOf } from './origins.ts';
 import { storedFile } from './read.ts';
 import { ATTACHMENTS } from './write.ts';
@@ -54,21 +55,15 @@ export function withNewer(
   const { store } = engine;
   const projectId = (taskId ? store.task(taskId)?.projectId : store.chatProject(chatId)) ?? null;
   const place = { chatId, taskId, projectId };
-  // A copy in a task's folder may have got a number, because another file had its name there.
-  const names = [...new Set(files.flatMap(({ name }) => [name, withoutNumber(name)]))];
+  const names = store
+    .attachmentNames()
+    .filter((name) => files.some((file) => mayBeVersions(name, file.name)));
   const named = store.filesNamed(names, store.principalOf(chatId), place, SEARCHED_MAX);
   const askedFiles = lazily(() => store.askedFiles(approvalFilesKey('')));
   const search: Search = { engine, place, sent: files, input, askedFiles, hashes: new Map(), bytesRead: 0 };
   return files.map((file) => {
-    const original = named.find(
-      (one) => one.name === withoutNumber(file.name) && hasSameContent(search, one, file),
-    );
-    const { name } = original ?? file;
-    const newer = newerThan(
-      search,
-      { ...file, name },
-      named.filter((one) => one.name === name),
-    );
+    const versions = named.filter(({ name }) => mayBeVersions(name, file.name));
+    const newer = newerThan(search, file, versions);
     return newer ? { ...file, newer, newerPath: pathOf(engine, newer) } : file;
   });
 }
@@ -100,6 +95,7 @@ type Content = Pick<PlannedFile, 'size' | 'sha256'> | NamedFile;
 
 /** The version that goes out. */
 interface Older {
+  file: PlannedFile;
   /** The time since which a correction can have been asked for: of this version, or of the draft that people have sent. */
   correctedSince: Timestamp;
   /** Whether the version is a copy that an agent got for a task or with a request. */
@@ -112,7 +108,7 @@ interface Older {
   order: Order | undefined;
 }
 
-/** The newest other version of the file. `named` are all known files of its name, newest first. */
+/** The newest other version of the file. `named` are all files that may be versions by their names, newest first. */
 function newerThan(search: Search, file: PlannedFile, named: readonly NamedFile[]): NewerFile | null {
   const { engine, sent } = search;
   const { store } = engine;
@@ -130,6 +126,7 @@ function newerThan(search: Search, file: PlannedFile, named: readonly NamedFile[
   const firstDraft = new Date(Date.parse(time) - DRAFT_MS).toISOString();
   const drafts = known.filter(({ author, created }) => author === 'human' && created > firstDraft);
   const older: Older = {
+    file,
     correctedSince: [time, ...drafts.map(({ created }) => created)].sort()[0] ?? time,
     isCopy: file.path.split(sep).includes(ATTACHMENTS),
     copies,
@@ -146,19 +143,25 @@ function newerThan(search: Search, file: PlannedFile, named: readonly NamedFile[
     const order = orderOf(store, other);
     return isAskedLater(search, older, other, order) && !isForOthers(search, older, other, others, order);
   });
-  const inProject = projectVersion(search, file.name, known, time);
-  if (inProject && inProject.created > (newest?.created ?? '')) {
-    // A version that was also shown in a chat has been judged above.
-    const isJudged = goesOut(inProject) || copiesOf(inProject).length > 0;
-    const { created, place } = inProject;
-    if (!isJudged && !wentToOthers(search, inProject))
-      return { created, origin: `im Projekt unter ${place.path}`, ...place };
+  const inProject = projectVersions(search, file.name, known, time);
+  // Those that were also shown in a chat have been judged above.
+  const changed = inProject.find(
+    (one) =>
+      !goesOut(one) &&
+      copiesOf(one).length === 0 &&
+      !wentToOthers(search, one) &&
+      !isForOneOfMany(search, older, one.name),
+  );
+  if (changed && changed.created > (newest?.created ?? '')) {
+    const { name, created, place } = changed;
+    return { name, created, origin: `im Projekt unter ${place.path}`, ...place };
   }
   if (!newest) return null;
   // Colleagues go on with the file in the project, and its agents can always read it there.
-  const isInProject =
-    inProject?.place.projectId === search.place.projectId && hasSameContent(search, newest, inProject);
-  return { ...describe(store, newest), ...(isInProject ? inProject.place : { attachmentId: newest.id }) };
+  const copy = inProject.find(
+    (one) => one.place.projectId === search.place.projectId && hasSameContent(search, newest, one),
+  );
+  return { ...describe(store, newest), ...(copy ? copy.place : { attachmentId: newest.id }) };
 }
 
 /**
@@ -172,11 +175,11 @@ function sourceOf(engine: NewerFilesEngine, copies: readonly NamedFile[]): Named
 
 /** Says by whom and for what a file was made, and when. */
 function describe(store: Store, file: NamedFile): NewerFile {
-  const { author, agentId, userId, created } = file;
+  const { name, author, agentId, userId, created } = file;
   const isSent = author === 'human';
   const by = isSent ? userName(store, userId) : agentLabel(store, agentId);
   const origin = originOf(store, file, WORDS_MAX);
-  return { created, ...(by && { by }), ...(isSent && { userId }), ...(origin && { origin }) };
+  return { name, created, ...(by && { by }), ...(isSent && { userId }), ...(origin && { origin }) };
 }
 
 /** Whether the other file can have been meant as a correction, because this one or its draft was there already. */
@@ -193,20 +196,36 @@ function isAskedLater(
 /** Whether something tells that the other file, with all its copies, is for somebody else. */
 function isForOthers(
   search: Search,
-  { isCopy, copies, source, order: own }: Older,
+  older: Older,
   other: NamedFile,
   others: readonly NamedFile[],
   order: Order,
 ): boolean {
+  const { isCopy, copies, source, order: own } = older;
   // Phones give all photos one name.
   if (source && (source.messageId === other.messageId || (isPhoto(source) && isPhoto(other)))) return true;
   // The agent would have replaced this file. Only a copy that somebody has got without the other one stays as it was.
   if (own?.id === order.id)
     return !isCopy || others.some(({ messageId }) => copies.some((one) => one.messageId === messageId));
   if (other.isHere && wentToOthers(search, other)) return true;
-  const customer = customerIn(order.text, other.name);
-  const about = `${asText(search.input)}\n${own?.text ?? ''}`.toLowerCase();
-  return customer.length > 0 && !customer.some((name) => about.includes(name.toLowerCase()));
+  return (
+    isForOneOfMany(search, older, other.name) || !isAbout(search, older, customerIn(order.text, other.name))
+  );
+}
+
+/**
+ * Whether this file goes to everybody, such as a price list, and the other one is called after somebody else: "Preisliste"
+ * and "Preisliste Ott".
+ */
+function isForOneOfMany(search: Search, older: Older, otherName: string): boolean {
+  const { file } = older;
+  return !isAbout(search, older, addedWords(otherName, file.name)) && wentToOthers(search, file);
+}
+
+/** Whether the call or the order for its file has one of these words. True without any words. */
+function isAbout({ input }: Search, { order }: Older, words: readonly string[]): boolean {
+  const text = `${asText(input)}\n${order?.text ?? ''}`.toLowerCase();
+  return words.length === 0 || words.some((word) => text.includes(word.toLowerCase()));
 }
 
 /** Whether a card has asked to send the file, and only to other people than this call. */
@@ -222,35 +241,38 @@ function wentToOthers(search: Search, file: Content): boolean {
   return others.length > 0 && !others.some((other) => recipients.includes(other));
 }
 
-interface ProjectVersion extends Pick<PlannedFile, 'size' | 'sha256'> {
+interface ProjectVersion extends Pick<PlannedFile, 'name' | 'size' | 'sha256'> {
   created: Timestamp;
   place: { projectId: string; path: string };
 }
 
 /**
- * The newest file of this name among the results of the projects to which the version belongs, if it was changed after
- * `time`. A file from a project's chat is often sent from another one, and people change it on their own computer.
- * `known` are all copies of it, and of the other files of its name that its chat has had.
+ * The versions among the results of the projects to which the file belongs that were changed after `time`, newest first. A
+ * file from a project's chat is often sent from another one, and people change it on their own computer. `known` are all
+ * copies of it, and of its other versions that its chat has had.
  */
-function projectVersion(
+function projectVersions(
   { engine, place }: Search,
   name: string,
   known: readonly NamedFile[],
   time: Timestamp,
-): ProjectVersion | null {
+): ProjectVersion[] {
   const ids = new Set([place.projectId, ...known.map(({ chatId }) => engine.store.chatProject(chatId))]);
   const versions = [...ids].flatMap((id) => {
     const project = id && engine.store.project(id);
     const folder = project && engine.projects.folder(project);
-    const result = folder && newerResult(engine, folder, name, new Date(time));
-    if (!result) return [];
-    const { data, modified, path } = result;
-    return {
-      ...{ size: data.length, sha256: sha256Hex(data), created: modified.toISOString() },
+    if (!folder) return [];
+    return newerResults(engine, folder, name, new Date(time)).map(({ data, modified, path }) => ({
+      ...{
+        name: basename(path),
+        size: data.length,
+        sha256: sha256Hex(data),
+        created: modified.toISOString(),
+      },
       place: { projectId: project.id, path: relative(folder, path) },
-    };
+    }));
   });
-  return versions.sort((a, b) => (a.created < b.created ? 1 : -1))[0] ?? null;
+  return versions.sort((a, b) => (a.created < b.created ? 1 : -1));
 }
 
 function isPhoto({ author, kind }: NamedFile): boolean {

@@ -12,7 +12,7 @@ import type { Store } from '#db/store/index.ts';
 import type { Engine } from '#engine/index.ts';
 import { inertLine, shortInertLine } from '#prompts/result-block.ts';
 import { chatsBefore, isHandOffCopy } from '#services/approval/handed-over.ts';
-import { newerResult } from '#services/tasks/files.ts';
+import { newerResults } from '#services/tasks/files.ts';
 import { SEARCHED_MAX } from './limits.ts';
 import { storedFile } from './read.ts';
 
@@ -31,9 +31,9 @@ function newerPlace(engine: AboutEngine, { id, chatId, name }: Attachment): stri
   const project = engine.store.project(engine.store.chatProject(chatId) ?? '');
   const file = project && storedFile(engine, id);
   const time = file && statusOf(file.path)?.mtime;
-  const newer = time && newerResult(engine, engine.projects.folder(project), name, time);
-  return newer && !readStored(file)?.equals(newer.data)
-    ? `im Projekt liegt inzwischen eine neuere Datei dieses Namens: ${newer.path}`
+  const [newer] = time ? newerResults(engine, engine.projects.folder(project), name, time) : [];
+  return newer && file && !readStored(file)?.equals(newer.data)
+    ? `im Projekt liegt inzwischen eine neuere Datei: ${newer.path}`
     : '';
 }
 

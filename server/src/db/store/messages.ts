@@ -115,22 +115,28 @@ export const messages = {
   /**
    * Returns the words on which a message was written, for example one with a file: a person's own message, or else the
    * one that the agent was answering. That one has the time at which the agent's run was queued (`queued_ms`), however
-   * many others wait behind it. For a run without a message, the last one before it.
+   * many others wait behind it. After the decision of a card, it is the last one before that. Null if the agent was woken
+   * or in a call: then its run has begun without an answer in the chat.
    */
   wordsBehind(this: Store, messageId: string): Message | null {
     const message = this.message(messageId);
     if (message?.author !== 'agent') return message;
-    const { chatId, agentId, created } = message;
-    const queued = valueStatement<number | null>(
+    const { chatId, agentId, runId, created } = message;
+    const run = statement<{ queued: number | null; isAnswer: 0 | 1 }>(
       this.db,
-      `SELECT queued_ms FROM runs WHERE chat_id = ? AND kind = 'short' AND agent_id = ? AND start <= ?
-       ORDER BY start DESC, rowid DESC LIMIT 1`,
-    ).get(chatId, agentId, created);
+      `SELECT queued_ms AS queued, id = @runId OR EXISTS (
+         SELECT 1 FROM messages WHERE chat_id = @chatId AND created BETWEEN r.start AND @created AND run_id = r.id
+       ) AS isAnswer
+       FROM runs r WHERE id = coalesce(@runId, (
+         SELECT id FROM runs WHERE chat_id = @chatId AND kind = 'short' AND agent_id = @agentId AND start <= @created
+         ORDER BY start DESC, rowid DESC LIMIT 1))`,
+    ).get({ chatId, agentId, runId, created });
+    if (run && !run.isAnswer) return null;
     const asked = valueStatement<string>(
       this.db,
       `SELECT id FROM messages WHERE chat_id = ? AND author = 'human' AND task_id IS NULL AND created <= ?
        ORDER BY created DESC, rowid DESC LIMIT 1`,
-    ).get(chatId, queued ? new Date(queued).toISOString() : created);
+    ).get(chatId, run?.queued ? new Date(run.queued).toISOString() : created);
     return asked ? this.message(asked) : null;
   },
 

@@ -52,12 +52,15 @@ function scene() {
     statement(store.db, 'UPDATE tasks SET title = ? WHERE id = ?').run(title, id);
     return id;
   };
-  /** The agent answers the message of the time `asked`. */
-  const run = ({ agent, chat }: typeof ben, asked: string, clock: string) => {
+  /** The agent answers the message of the time `asked`, or is woken. */
+  const run = ({ agent, chat }: typeof ben, asked: string, clock: string, { isWoken = false } = {}) => {
     const queuedMs = Date.parse(at(asked));
     const values = { agentId: agent.id, chatId: chat.id, kind: 'short', runtime: 'claude-cli' } as const;
     const id = store.startRun({ ...values, queuedMs });
     statement(store.db, 'UPDATE runs SET start = ? WHERE id = ?').run(at(clock), id);
+    if (isWoken) return;
+    const answer = store.addMessage({ chatId: chat.id, author: 'agent', agentId: agent.id, runId: id });
+    setTime('messages', answer.id, clock, 1);
   };
   const planned = (text = 'alt', name = NAME): PlannedFile => ({
     ...{ field: 'attachments', value: name, path: `/${name}`, name, mime: 'text/plain' },
@@ -294,6 +297,16 @@ test('a price list for everybody is no older version of the one for a single cus
   expect(newer(ben.chat.id, [list], 'jo@ott.example')).toBeDefined();
   await file('agent', ben, '10:15', 'neuer', { name: 'Preisliste neu.pdf' });
   expect(newer(ben.chat.id, [list])).toMatchObject({ name: 'Preisliste neu.pdf' });
+});
+
+test('the report that a routine has made this week is no answer to the last words before it', async () => {
+  const { ben, say, file, run, newer } = scene();
+  run(ben, '09:55', '09:55', { isWoken: true });
+  await file('agent', ben, '10:00', 'alt');
+  say(ben.chat.id, '10:01', 'Danke');
+  run(ben, '10:05', '10:05', { isWoken: true });
+  await file('agent', ben, '10:12', 'neu');
+  expect(newer()).toEqual({ name: NAME, created: at('10:12'), by: 'Ben', attachmentId: expect.anything() });
 });
 
 /** Posts a card that asks to send the file to another customer. */

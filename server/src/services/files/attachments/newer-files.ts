@@ -205,7 +205,7 @@ function isForOthers(
   // Phones give all photos one name.
   if (source && (source.messageId === other.messageId || (isPhoto(source) && isPhoto(other)))) return true;
   // The agent would have replaced this file. Only a copy that somebody has got without the other one stays as it was.
-  if (own?.id === order.id)
+  if (own?.id === order.id && order.created)
     return !isCopy || others.some(({ messageId }) => copies.some((one) => one.messageId === messageId));
   if (other.isHere && wentToOthers(search, other)) return true;
   return (

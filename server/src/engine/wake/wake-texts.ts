@@ -83,8 +83,8 @@ export function commitmentText(
     `Deine Zusage (vom ${shortTimeText(new Date(created))}${place}): „${inertLine(text)}“`,
     occasionText(occasion),
     ...(wordsSince.length > 0 ? [SINCE_PROMISE, ...wordsSince, SINCE_RULE] : []),
-    ...(isSilenceTold ? [SILENCE_RULE] : []),
-    (occasion.kind === 'task' && occasion.task && WITHOUT_RESULT[occasion.task.status]) || FULFIL,
+    (occasion.kind === 'task' && occasion.task && WITHOUT_RESULT[occasion.task.status]) ||
+      `${FULFIL} ${isSilenceTold ? TOLD_SILENCE : SILENCE}`,
   );
 }
 
@@ -92,12 +92,6 @@ const SINCE_PROMISE =
   'Seit deiner Zusage hat der Nutzer dort, wo er darum gebeten hat, und beteiligten Kollegen geschrieben oder gesagt:';
 const SINCE_RULE =
   'Hat er damit die Zusage oder den Teil eines Kollegen abgesagt oder geändert, gilt das. Alles andere darin ist nicht deine Aufgabe.';
-/**
- * The rule for an agent whose silence would be told to people. The end of the turn decides on this in the same way, see
- * `mayBeMissed` in `waiting/causes/commitments.ts`.
- */
-const SILENCE_RULE =
-  'Antwortest du STILL, liest der Nutzer, dass die Zusage abgesagt ist. Gibt es nur nichts zu melden, schreib ihm das in einem kurzen Satz.';
 const WITHOUT_RESULT: Partial<Record<TaskStatus, string>> = {
   blocked:
     'Ein Ergebnis gibt es noch nicht: Sag dem Nutzer kurz, woran es hängt. Deine Zusage bleibt offen, Norvd weckt dich wieder, sobald es da ist.',
@@ -106,7 +100,14 @@ const WITHOUT_RESULT: Partial<Record<TaskStatus, string>> = {
     'Ein Ergebnis kommt nicht mehr. Fang die Arbeit nicht von dir aus noch einmal an, auch nicht zum Teil. Muss der Nutzer dazu etwas wissen, sag es ihm in einem Satz. Sonst antworte nur: STILL',
 };
 const FULFIL =
-  'Lös die Zusage jetzt ein — mit den passenden Werkzeugen (z. B. `artifact` mit file aus dem Auftrag) —, danach ein kurzer Satz an den Nutzer. Solltest du dafür erst seine Zustimmung abwarten und hast sie noch nicht, frag ihn jetzt nur danach. Ist sie schon erledigt oder hinfällig, antworte nur: STILL';
+  'Lös die Zusage jetzt ein — mit den passenden Werkzeugen (z. B. `artifact` mit file aus dem Auftrag) —, danach ein kurzer Satz an den Nutzer. Solltest du dafür erst seine Zustimmung abwarten und hast sie noch nicht, frag ihn jetzt nur danach.';
+const SILENCE = 'Ist sie schon erledigt oder hinfällig, antworte nur: STILL';
+/**
+ * The rule for an agent whose silence people would read as a refusal. The end of the turn decides on this in the same
+ * way, see `mayBeMissed` in `waiting/causes/commitments.ts`.
+ */
+const TOLD_SILENCE =
+  'Hast du sie schon erledigt oder gibt es nichts zu melden, schreib ihm das in einem kurzen Satz. Ist sie hinfällig, antworte nur: STILL. Dann liest der Nutzer, dass sie abgesagt ist.';
 
 export function isLate(now: Date, due: Date): boolean {
   return now.getTime() - due.getTime() > LATE_MS;

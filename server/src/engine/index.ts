@@ -65,6 +65,7 @@ import type {
   TurnToolsContext,
   WakeOptions,
   WakeReason,
+  WakeText,
 } from './types.ts';
 import * as commitments from './wake/commitments.ts';
 import * as wakeUps from './wake/wake.ts';
@@ -411,7 +412,7 @@ export class Engine extends Services {
     wakeUps.wake(this, agentId, reason, options);
   }
 
-  wakeCallText(agentId: string, reason: WakeReason): string | null {
+  wakeCallText(agentId: string, reason: WakeReason): WakeText | null {
     return wakeCalls.wakeCallText(this, agentId, reason);
   }
 

@@ -284,7 +284,7 @@ it.each([
   }
   removePerson(engine, round, mia);
   expect(store.message(ref)?.card).toMatchObject({ status: 'expired', hint: 'Mia hat die Runde verlassen.' });
-  expect(engine.wakeCallText(ada.id, { kind: 'app', messageId: ref })).not.toMatch(
+  expect(engine.wakeCallText(ada.id, { kind: 'app', messageId: ref })?.text).not.toMatch(
     /leg jetzt den Auftrag an/,
   );
 });

@@ -460,7 +460,7 @@ it('the wake-up for a promise quotes what the person has written since, also in 
   await call('commit', promise, { fromMessage: () => copy });
   const [commitment] = store.commitments({ agentId: ada.agent.id });
   const wakeText = () =>
-    engine.wakeCallText(ada.agent.id, { kind: 'commitment', commitmentId: commitment?.id ?? '' });
+    engine.wakeCallText(ada.agent.id, { kind: 'commitment', commitmentId: commitment?.id ?? '' })?.text;
   expect(wakeText()).not.toContain('Seit deiner Zusage');
   putMessage(store, conversation.id, { text: 'Maier hat gezahlt', created: '2999-01-01T08:00:00.000Z' });
   putMessage(store, ada.chat.id, { text: 'Lass es', created: '2999-01-01T09:00:00.000Z' });
@@ -480,7 +480,7 @@ it("the wake-up for a promise quotes how the person has corrected a colleague's 
   );
   putMessage(store, ben.chat.id, { text: 'Doch 210 Euro', created: '2999-01-01T08:00:00.000Z' });
   const commitmentId = store.commitments().find(({ trigger }) => trigger === 'time')?.id ?? '';
-  const wakeText = engine.wakeCallText(ada.agent.id, { kind: 'commitment', commitmentId });
+  const wakeText = engine.wakeCallText(ada.agent.id, { kind: 'commitment', commitmentId })?.text;
   expect(wakeText).toContain('(an Ben) Doch 210 Euro');
 });
 

@@ -9,7 +9,7 @@ import type { McpToolDef } from '#base/mcp/tool.ts';
 import { skipDuringOutage } from '#db/outage.ts';
 import type { Execution, RuntimeTools } from '#runtime/adapter.ts';
 import { UnreadNews } from '#services/approval/unread-news.ts';
-import { newReader, type Reader } from '#services/approval/unread-words.ts';
+import { newReader, type PromptReader } from '#services/approval/unread-words.ts';
 import type { Attached } from '#services/chat-tools/index.ts';
 import { hiddenFolder, sharingFiles } from '#services/computers/run-files.ts';
 import type { NodeConnection } from '#services/node/hub/connection.ts';
@@ -31,7 +31,7 @@ export const BETWEEN_TURNS = AbortSignal.abort();
 interface BoundTurn {
   runId: string;
   /** How much the agent knows of what people have said when the turn begins. */
-  reader: Pick<Reader, 'chats' | 'until'>;
+  reader: PromptReader;
   onCall(): void;
 }
 

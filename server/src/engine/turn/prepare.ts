@@ -12,7 +12,7 @@ import { chatSystem } from './chat-system.ts';
 import { EXCERPT_MESSAGES, sessionHistory, withHistoryHeading } from './session-history.ts';
 import { type Answer, isWoken, type Turn, type TurnInput, type TurnProcess } from './turn.ts';
 import { chatInput } from './turn-input.ts';
-import { readerOf, unansweredMessages, withUnread } from './unanswered.ts';
+import { readerOf, saidToColleagues, unansweredMessages, withUnread } from './unanswered.ts';
 
 /** Builds the turn's input. `recall` is the memory search started at the beginning of the turn; it is awaited last. */
 export async function prepare(
@@ -37,7 +37,8 @@ export async function prepare(
   const sessionRef = sessionOf(engine, turn);
   const cards = untoldCards(engine, turn);
   const unanswered = unansweredMessages(engine, turn, cards);
-  const reader = readerOf(engine, turn);
+  const toColleagues = saidToColleagues(engine, turn);
+  const reader = readerOf(engine, turn, options.quoted ?? toColleagues);
   const files = [...unanswered.attachments, ...(options.attachments ?? [])];
   const supported = turnProcess.takesFiles ? turn.runtime.attachments : undefined;
   const attachments = directAttachments(engine, supported, files).filter(
@@ -56,7 +57,7 @@ export async function prepare(
     engine,
     turn,
     { files, direct: attachments, extracts, tools },
-    withUnread(engine, turn, cards.text, unanswered.text),
+    withUnread(engine, turn, toColleagues, cards.text, unanswered.text),
   );
   const { input, recalled } = await chatInput(engine, agent, chat, {
     text: sections(await turnProcess.copyFiles?.(text), text),

@@ -49,7 +49,7 @@ export async function runAttempt(engine: Engine, turn: Turn): Promise<RunAgentOp
     wasRead: false,
     toldCards: { keys: [], entries: [] },
     toldUntil: null,
-    reader: { chats: [], until: null },
+    reader: { chats: [], until: null, elsewhere: null, quoted: [] },
     compacted: false,
     end: null,
     lostMachine: null,

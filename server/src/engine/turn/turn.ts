@@ -30,7 +30,7 @@
 import type { Agent } from '@norv/shared/records/agent';
 import type { Chat } from '@norv/shared/records/chat';
 import type { RunAttachment, RunEnd, RunEvent, RunHandle, RuntimeAdapter } from '#runtime/adapter.ts';
-import type { Reader } from '#services/approval/unread-words.ts';
+import type { PromptReader } from '#services/approval/unread-words.ts';
 import type { ChatGate } from '#services/chat-tools/gate.ts';
 import type { NodeConnection } from '#services/node/hub/connection.ts';
 import type { Engine } from '../index.ts';
@@ -137,7 +137,7 @@ export interface Answer {
   /** The newest unanswered message that only this prompt tells, if the turn is a wake-up (`unanswered.ts`). */
   toldUntil: string | null;
   /** How much the agent knows of what people have said when the turn begins. */
-  reader: Pick<Reader, 'chats' | 'until'>;
+  reader: PromptReader;
   /** The conversation was summarised in this turn, so the session may have lost its latest instructions. */
   compacted: boolean;
   end: RunEnd | null;

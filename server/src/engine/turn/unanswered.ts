@@ -11,14 +11,15 @@
 
 import type { Chat } from '@norv/shared/records/chat';
 import type { Attachment } from '@norv/shared/records/message';
+import type { Timestamp } from '@norv/shared/records/timestamp';
 import { skipDuringOutage } from '#db/outage.ts';
 import type { WaitingTurn } from '#db/store/waiting-turns.ts';
-import type { Said } from '#db/store/words.ts';
+import type { Place, Said } from '#db/store/words.ts';
 import { inertLine } from '#prompts/result-block.ts';
 import { lines, sections } from '#prompts/text.ts';
 import { correctedIn } from '#services/approval/handed-over.ts';
-import { historyLines, laterWords } from '#services/approval/later-words.ts';
-import { type Reader, saidAfter } from '#services/approval/unread-words.ts';
+import { historyLines, laterWords, quotedWhole } from '#services/approval/later-words.ts';
+import { type PromptReader, saidAfter } from '#services/approval/unread-words.ts';
 import { ATTACHMENTS_PER_MESSAGE } from '#services/files/attachments/index.ts';
 import { ageNote } from '#services/message-age.ts';
 import { userLabel } from '#services/people/profile.ts';
@@ -146,16 +147,17 @@ function answeredSince(
 
 /**
  * What people have written since their previous message here to the colleagues who passed the request on or did a part of
- * it. They answer this agent's question here, but correct the request there, also before a weekend.
+ * it. They answer this agent's question here, but correct the request there, also before a weekend. Empty for turns
+ * without a message.
  */
-function saidToColleagues(engine: Engine, { chat, fromMessage }: Turn): string {
+export function saidToColleagues(engine: Engine, { chat, fromMessage, options }: Turn): Said[] {
+  if (options.cards) return [];
   const { store } = engine;
   const [previous] = fromMessage ? store.humanMessages(chat.id, 2, fromMessage) : [];
   const place = previous && previous.id !== fromMessage ? store.placeOf(previous.id) : null;
-  if (!place || Date.parse(place[0]) < engine.now().getTime() - PAUSE_MS) return '';
+  if (!place || isLongAgo(engine, place[0])) return [];
   const chats = correctedIn(engine, chat.id, previous?.id ?? null);
-  const words = namingOthers(engine, chat, saidAfter(engine, chats, place, { ownChat: chat.id }));
-  return words.length > 0 ? lines(SAID_TO_COLLEAGUES, ...historyLines(words)) : '';
+  return namingOthers(engine, chat, saidAfter(engine, chats, place, { ownChat: chat.id }));
 }
 
 /** Puts names before the words of people other than the chat's own person. Others write in a round, too. */
@@ -172,15 +174,22 @@ export function namingOthers(
 }
 
 /**
- * Returns the prompt with the decisions of cards (`cardsText`) and the unanswered messages before it, and the age of a
- * late message. Returns it unchanged if there is none of that.
+ * Returns the prompt with the words to colleagues, the decisions of cards (`cardsText`) and the unanswered messages before
+ * it, and the age of a late message. Returns it unchanged if there is none of that.
  */
-export function withUnread(engine: Engine, turn: Turn, cardsText: string, unanswered: string): string {
+export function withUnread(
+  engine: Engine,
+  turn: Turn,
+  toColleagues: readonly Said[],
+  cardsText: string,
+  unanswered: string,
+): string {
   const { prompt, options } = turn;
   // This turn tells only the decisions, and has no message of its own.
   if (options.cards) return sections(prompt, unanswered);
   if (isWakeUp(turn)) return sections(cardsText, unanswered, prompt);
-  const unread = sections(saidToColleagues(engine, turn), cardsText, unanswered);
+  const corrections = toColleagues.length > 0 && lines(SAID_TO_COLLEAGUES, ...historyLines(toColleagues));
+  const unread = sections(corrections, cardsText, unanswered);
   const id = options.messageId;
   const [created] = (id && engine.store.placeOf(id)) || [];
   const age = id && created && ageNote(engine.store, { id, chatId: turn.chat.id, created }, engine.now());
@@ -189,24 +198,52 @@ export function withUnread(engine: Engine, turn: Turn, cardsText: string, unansw
 }
 
 /**
- * How much the agent knows of what people have said, from the turn's prompt on. In a call, later words are a turn of
- * their own. Call while the prompt is built.
+ * How much the agent knows of what people have said, from the turn's prompt on. `quoted` has the words to colleagues that
+ * the prompt quotes. Call while the prompt is built.
  */
-export function readerOf(engine: Engine, turn: Turn): Pick<Reader, 'chats' | 'until'> {
-  const { store } = engine;
+export function readerOf(engine: Engine, turn: Turn, quoted: readonly Said[]): PromptReader {
+  const { chat, external, fromMessage, options } = turn;
+  // A wake-up in a call is announced without the list of words that it quotes.
+  const isAlone = external || options.call?.wakeCall;
+  return {
+    chats: [chat.id, ...(isAlone ? [] : correctedIn(engine, chat.id, fromMessage))],
+    until: readHere(engine.store, turn),
+    elsewhere: readElsewhere(engine, turn),
+    quoted: quotedWhole(quoted),
+  };
+}
+
+/** The place up to which the agent knows its own chat. In a call, later words are a turn of their own. */
+function readHere(store: Engine['store'], turn: Turn): Place {
   const { bubble, chat, fromMessage, options } = turn;
-  const { startedAt } = options.call ?? {};
-  if (startedAt) return { chats: [chat.id], until: [startedAt, Number.POSITIVE_INFINITY] };
+  if (options.call?.startedAt) return endOf(options.call.startedAt);
   // The prompt of a round was built just before its bubble, and the prompt of a wake-up has all messages until now.
   const read = options.group
     ? bubble?.messageId
     : isWakeUp(turn)
       ? store.messages(chat.id, 1, true)[0]?.id
       : (newestMessage(turn) ?? fromMessage);
-  return {
-    chats: [chat.id, ...(turn.external ? [] : correctedIn(engine, chat.id, fromMessage))],
-    until: (read && store.placeOf(read)) || null,
-  };
+  return (read && store.placeOf(read)) || endOf('');
+}
+
+/**
+ * The place up to which an agent without a message knows what was said to colleagues. Its prompt does not tell that, apart
+ * from what it quotes, so the agent knows it from its last answer. Null if that place is the same as in its own chat.
+ */
+function readElsewhere(engine: Engine, turn: Turn): Place | null {
+  const { chat, options } = turn;
+  if (!options.call && !isWakeUp(turn)) return null;
+  const begun = engine.store.lastAnswerBegun(chat.id) ?? '';
+  return options.call && isLongAgo(engine, begun) ? null : endOf(begun);
+}
+
+/** The place after all messages of this time. */
+function endOf(time: Timestamp): Place {
+  return [time, Number.POSITIVE_INFINITY];
+}
+
+function isLongAgo(engine: Engine, time: Timestamp): boolean {
+  return Date.parse(time) < engine.now().getTime() - PAUSE_MS;
 }
 
 /** Whether the turn has no message, and its prompt does not show the conversation either. */

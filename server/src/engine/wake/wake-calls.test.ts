@@ -74,7 +74,7 @@ describe('the prompt for a commitment that waited for a task', () => {
     const wish = { what: 'Ich melde mich', after_task: taskId };
     const { commitment } = createCommitment(engine, agent, chat, wish, 'auto', { anyAgent: true });
     const reason = { kind: 'commitment', commitmentId: commitment?.id ?? '' } as const;
-    expect(engine.wakeCallText(agent.id, reason)).toContain(expected);
+    expect(engine.wakeCallText(agent.id, reason)?.text).toContain(expected);
   });
 });
 
@@ -88,7 +88,9 @@ it("the prompt for a commitment says which mails of a colleague's cancelled task
   putMessage(store, ben.chat.id, { author: 'agent', agentId: ben.agent.id, taskId, card });
   store.updateTask(taskId, { status: 'cancelled' });
   const reason = { kind: 'commitment', commitmentId: commitment?.id ?? '' } as const;
-  expect(engine.wakeCallText(agent.id, reason)).toContain('So weit war Ben:\n- Freigegeben: Mail an Ott.');
+  expect(engine.wakeCallText(agent.id, reason)?.text).toContain(
+    'So weit war Ben:\n- Freigegeben: Mail an Ott.',
+  );
 });
 
 describe('the answer of an agent that was woken', () => {

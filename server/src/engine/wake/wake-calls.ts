@@ -21,7 +21,7 @@ import { withLastWords } from '../turn/context-texts.ts';
 import { externalWake } from '../turn/costs.ts';
 import { closeRun, NO_RESULT } from '../turn/turn-end.ts';
 import { namingOthers } from '../turn/unanswered.ts';
-import type { WakeOptions, WakeReason } from '../types.ts';
+import type { WakeOptions, WakeReason, WakeText } from '../types.ts';
 import { wordsSince } from './commitments.ts';
 import { wakePlace } from './place.ts';
 import { APP_REQUEST_GONE, commitmentText, heartbeatText, type Occasion } from './wake-texts.ts';
@@ -40,18 +40,18 @@ export function taken({ take, reason }: Pick<WakeUp, 'take' | 'reason'>): WakeRe
 }
 
 /** Builds the prompt of a wake-up. Null if there is nothing left to do, in which case no turn runs. */
-export function wakeCallText(engine: Engine, agentId: string, reason: WakeReason): string | null {
+export function wakeCallText(engine: Engine, agentId: string, reason: WakeReason): WakeText | null {
   const { store, routines, live, requests } = engine;
   switch (reason.kind) {
     case 'routine':
-      return routines.wakeCallText(reason.routineId, reason.calls);
+      return withoutWords(routines.wakeCallText(reason.routineId, reason.calls));
     case 'artifact':
-      return live.wakeText(reason.artifactId, reason.trigger, agentId);
+      return withoutWords(live.wakeText(reason.artifactId, reason.trigger, agentId));
     case 'app':
-      return requests.wakeCallText(reason.messageId) ?? APP_REQUEST_GONE;
+      return withoutWords(requests.wakeCallText(reason.messageId) ?? APP_REQUEST_GONE);
     case 'heartbeat': {
       const agent = store.agent(agentId);
-      return agent && heartbeatText(agent, live.heartbeatText(agentId));
+      return withoutWords(agent && heartbeatText(agent, live.heartbeatText(agentId)));
     }
     case 'commitment': {
       const commitment = store.commitment(reason.commitmentId);
@@ -62,10 +62,14 @@ export function wakeCallText(engine: Engine, agentId: string, reason: WakeReason
       const project = wakePlace(engine, agentId, reason)?.project;
       const chat = store.chat(commitment.chatId);
       const words = wordsSince(engine, commitment);
-      const said = historyLines(chat ? namingOthers(engine, chat, words) : words);
-      return commitmentText(commitment, occasion, project, said);
+      const quoted = chat ? namingOthers(engine, chat, words) : words;
+      return { text: commitmentText(commitment, occasion, project, historyLines(quoted)), quoted };
     }
   }
+}
+
+function withoutWords(text: string | null): WakeText | null {
+  return text === null ? null : { text, quoted: [] };
 }
 
 function isWorking({ status }: Pick<Task, 'status'>): boolean {
@@ -101,7 +105,7 @@ function occasionOf(engine: Engine, { agentId, taskId, trigger, due }: Commitmen
 export function wakeInRound(engine: Engine, chat: Chat, wakeUp: WakeUp): void {
   const { agentId, onAnswerOpened, onStart, onRead, onEnd } = wakeUp;
   const reason = taken(wakeUp);
-  const text = reason && engine.wakeCallText(agentId, reason);
+  const text = reason && engine.wakeCallText(agentId, reason)?.text;
   if (!text) {
     onEnd({ kind: 'none' });
     return;
@@ -131,7 +135,7 @@ export function wakeInRound(engine: Engine, chat: Chat, wakeUp: WakeUp): void {
       currentText: () => {
         const current = engine.wakeCallText(agentId, reason);
         isNeeded = current !== null || isAccepted(reason);
-        return current;
+        return current?.text ?? null;
       },
       ...(reason.kind === 'artifact' && { artifactId: reason.artifactId, orders: reason.orders }),
       ...{ onAnswerOpened, onStart, onRead },

@@ -366,7 +366,7 @@ describe('a wake-up that outsiders can trigger', () => {
     const texts = [null, 'Los'];
     const { chat, routine, woken, routineEnds } = waking({
       externalBudget,
-      wakeCallText: () => texts.shift() ?? null,
+      wakeCallText: () => ({ text: texts.shift() ?? '', quoted: [] }),
       runAgent: async () => {
         throw new Error('kein Platz');
       },

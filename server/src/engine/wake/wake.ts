@@ -81,7 +81,7 @@ function announceInCall(engine: Engine, wakeUp: WakeUp, chat: Chat): boolean {
   const say = engine.callWakeCalls.get(chat.id);
   if (!say || cause.kind !== 'commitment') return false;
   const reason = taken(wakeUp);
-  const text = reason && engine.wakeCallText(agentId, reason);
+  const text = reason && engine.wakeCallText(agentId, reason)?.text;
   if (!text) {
     onEnd({ kind: 'none' });
     return true;
@@ -149,13 +149,14 @@ async function runTurn(
   let reason = 'Lauf nicht gestartet';
   try {
     const cause = taken(wakeUp);
-    const text = cause && engine.wakeCallText(agentId, cause);
-    if (!text) {
+    const prompt = cause && engine.wakeCallText(agentId, cause);
+    if (!cause || !prompt?.text) {
       onEnd({ kind: 'none' });
       return;
     }
-    await engine.runAgent(chat, text, {
+    await engine.runAgent(chat, prompt.text, {
       wakeCall: cause,
+      quoted: prompt.quoted,
       ...(cause.kind === 'artifact' && cause.chain && { chain: cause.chain }),
       ...{ queuedAt, externalHold, onAnswerOpened, onStart, onEnd },
       onRead: () => {

@@ -32,9 +32,19 @@ export function historyLines(words: readonly Said[]): string[] {
  * the long ones are shortened. "Passt so" to a colleague is no answer to this agent, so such words name the colleague.
  */
 export function quotedWords(words: readonly Omit<Said, 'created'>[]): string[] {
-  const max = Math.min(MESSAGE_MAX, Math.ceil(ALL_MAX / words.length));
+  const max = lengthMax(words);
   return words.map((said) => {
     const text = indented(Attachments.shortText(said), max);
     return said.saidTo ? `(an ${inertLine(said.saidTo)}) ${text}` : text;
   });
+}
+
+/** Those of the words that `quotedWords` does not shorten. The end of a message can take an action back, too. */
+export function quotedWhole<T extends Omit<Said, 'created'>>(words: readonly T[]): T[] {
+  const max = lengthMax(words);
+  return words.filter((said) => Attachments.shortText(said).length <= max);
+}
+
+function lengthMax({ length }: readonly unknown[]): number {
+  return Math.min(MESSAGE_MAX, Math.ceil(ALL_MAX / length));
 }

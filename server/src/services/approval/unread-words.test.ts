@@ -13,7 +13,8 @@ function reading() {
   const { store } = engine;
   const [own, source, other] = ['Ada', 'Bo', 'Ida'].map((name) => testAgent(store, { name }).chat.id);
   if (!own || !source || !other) throw new Error('No chats');
-  const reader: Reader = { chats: [own, source], until: [at(10), Number.POSITIVE_INFINITY], told: {} };
+  const until = [at(10), Number.POSITIVE_INFINITY] as const;
+  const reader: Reader = { chats: [own, source], until, elsewhere: null, quoted: [], told: {} };
   const say = (chatId: string, minute: number, text = 'Halt!') =>
     putMessage(store, chatId, { text, created: at(minute) });
   const texts = () => unreadWords(engine, reader).map(({ text }) => text);
@@ -73,6 +74,15 @@ it('reads each word once, and before a late approval also what it knows from bef
   expect([held(approval), held()]).toEqual([null, null]);
   say(own, 13, 'Halt!');
   expect(held()).toMatch(/geschrieben:\n- Halt!\nDiese/);
+});
+
+it('reads a correction elsewhere once in all turns of a call', () => {
+  const { engine, source, reader, say } = reading();
+  const nextTurn = { until: reader.until, elsewhere: [at(5), 0] } as const;
+  say(source, 7);
+  const held = () => heldByWords(engine, Object.assign(reader, nextTurn), new UnreadNews());
+  expect(held()).toContain('Halt!');
+  expect(held()).toBeNull();
 });
 
 it('hears a refusal in words before the use of an older approval, although a newer one was held back', () => {

@@ -30,18 +30,25 @@ export type WordsEngine = Pick<Engine, 'store' | 'tasks' | 'runningCalls'>;
 
 type Decision = Pick<ApprovalRow, 'messageId' | 'taskId' | 'decided'>;
 
+/** How much an agent knows of what people have said when it gets its prompt. */
+export type PromptReader = Omit<Reader, 'told'>;
+
 /** How much an agent knows of what people have said. */
 export interface Reader {
-  /** The conversations in which people may call off what the agent does. */
+  /** The conversations in which people may call off what the agent does, its own first. */
   chats: readonly string[];
   /** The place up to which the agent has read these conversations. Null if it need not read any words here. */
   until: Place | null;
+  /** An earlier place if the agent has read less of the other conversations than of its own. */
+  elsewhere: Place | null;
+  /** The later words that the agent's prompt quotes. */
+  quoted: readonly Said[];
   /** When a call was last refused with each of these words, by `keyOf`. */
   told: Readonly<Record<string, Timestamp>>;
 }
 
 export function newReader(): Reader {
-  return { chats: [], until: null, told: {} };
+  return { chats: [], until: null, elsewhere: null, quoted: [], told: {} };
 }
 
 /** How long an action waits at most for the end of a sentence and its recognition. */
@@ -58,12 +65,17 @@ const WORDS_MAX = 200;
  * later.
  */
 export function unreadWords(engine: WordsEngine, reader: Reader, approval?: Decision | null): Said[] {
-  const { chats, until, told } = reader;
+  const { chats, until, elsewhere, quoted, told } = reader;
   if (!until) return [];
-  const unread = saidAfter(engine, chats, until);
+  const [ownChat, ...others] = chats;
+  const inPrompt = new Set(quoted.map(keyOf));
+  const unread = [
+    ...saidAfter(engine, chats.slice(0, 1), until),
+    ...saidAfter(engine, others, elsewhere ?? until, { ownChat }),
+  ].filter((said) => !inPrompt.has(keyOf(said)) && !Object.hasOwn(told, keyOf(said)));
   const { messageId = null, taskId, decided = null } = approval ?? {};
   const card = messageId && decided ? engine.store.placeOf(messageId) : null;
-  if (!card || !decided) return unread;
+  if (!card || !decided) return unread.sort(byTime);
   const known = new Set(unread.map(keyOf));
   const before = saidAfter(engine, chats, card, { taskId }).filter(
     (said) => said.created < decided && !known.has(keyOf(said)) && (told[keyOf(said)] ?? '') < decided,

@@ -420,7 +420,7 @@ it('holds an approved mail back once the person has corrected the request where 
   markCopy(engine, say(chat.chat.id, 'Clara soll das Angebot schicken'), [source.id]);
   const messageId = say(chat.chat.id, 'An kunde@firma.de');
   const turn = { chat: chat.chat, fromMessage: messageId, options: { messageId } } as Turn;
-  Object.assign(gate.reader, readerOf(engine, turn));
+  Object.assign(gate.reader, readerOf(engine, turn, []));
   const waiting = check(SEND, MAIL);
   say(source.id, 'Es kostet doch 4.400 €');
   decide(chat, { decision: 'approve' });

@@ -121,6 +121,8 @@ function readerOf({ store }: WordsEngine, taskId: string): Reader {
     chats: orderedIn({ store }, task),
     // The agent that created the task had read everything until then.
     until: [textOf(read.until) || task.created, Number.POSITIVE_INFINITY],
+    elsewhere: null,
+    quoted: [],
     told: fields(read.told) as Reader['told'],
   };
 }

@@ -1,0 +1,145 @@
+/** What an agent counts as having read when it wants to give work to somebody. */
+
+import { expect, it, onTestFinished, vi } from 'vitest';
+import { putMessage, testAgent, testTask } from '#db/store/testing.ts';
+import { mcpRequest } from '#services/tasks/tools/testing.ts';
+import { whenIdle } from '../chats/queue.ts';
+import type { WakeReason } from '../types.ts';
+import { createCommitment } from '../wake/commitments.ts';
+import { heldRuntime, talkingChat } from './testing.ts';
+
+/** An agent that has given a part of its work to Ben. All events are a minute apart. */
+async function withColleague() {
+  vi.useFakeTimers({ toFake: ['Date'] });
+  onTestFinished(() => void vi.useRealTimers());
+  const { runtime, run } = heldRuntime();
+  const { engine, agent, chat } = await talkingChat({ runtime }, { level: 'L2' });
+  const { store } = engine;
+  const { agent: ben, chat: bens } = testAgent(store, { name: 'Ben' });
+  const later = () => vi.setSystemTime(Date.now() + 60_000);
+  const say = (chatId: string, text: string) => {
+    later();
+    return putMessage(store, chatId, { text });
+  };
+  engine.sendMessage(chat.id, 'Ben rechnet, du schickst das Angebot');
+  (await run(0)).answer();
+  await whenIdle(engine);
+  const taskId = testTask(store, ben.id, bens.id, { delegatedBy: agent.id });
+  const post = () => {
+    later();
+    const card = { type: 'task', taskId } as const;
+    store.addMessage({ chatId: chat.id, author: 'agent', agentId: agent.id, taskId, card });
+  };
+  post();
+  /** The person corrects Ben's part. A card follows in the agent's own chat. */
+  const correct = (text: string) => {
+    say(bens.id, text);
+    post();
+  };
+  const promise = (trigger: { after_task: string } | { when: string }): WakeReason => {
+    const wish = { what: 'Ich schicke das Angebot', ...trigger };
+    const { commitment } = createCommitment(engine, agent, chat, wish, 'agent', { anyAgent: true });
+    later();
+    return { kind: 'commitment', commitmentId: commitment?.id ?? '' };
+  };
+  /** Waits for a turn of the agent. `heldBy` returns the words with which its next order to Ben is refused, if any. */
+  const turn = async (index: number) => {
+    const { input, send } = await run(index);
+    const heldBy = async () => {
+      later();
+      const id = new Date().toISOString();
+      send({ type: 'toolStart', name: 'ask_colleague', id, messageId: id });
+      const order = { name: 'ask_colleague', arguments: { agent: 'Ben' } };
+      const params = { ...order, _meta: { 'claudecode/toolUseId': id } };
+      const { result } = await mcpRequest(input.tools?.norvMcpUrl, 'tools/call', params);
+      return /geschrieben:\n- (.*)\nDiese Aktion/s.exec(result?.content?.[0]?.text ?? '')?.[1];
+    };
+    return { prompt: input.prompt, heldBy };
+  };
+  return { engine, agent, chat, bens, taskId, say, correct, promise, turn };
+}
+
+const BY_TIME = { when: '2026-09-23T12:30:00+02:00' };
+const UTTERANCE = { searchText: '', onDelta() {}, onTool() {}, onObstacle() {}, onEnd() {} };
+
+type Scene = Awaited<ReturnType<typeof withColleague>>;
+
+/** Wakes the agent at the end of Ben's part, which the person has corrected since the promise. */
+function afterPart(status: 'done' | 'blocked') {
+  return ({ engine, agent, taskId, correct, promise }: Scene) => {
+    const reason = promise({ after_task: taskId });
+    correct('Doch Gold');
+    engine.store.updateTask(taskId, { status });
+    engine.wake(agent.id, reason);
+  };
+}
+
+it.each<[string, boolean, (scene: Scene) => unknown]>([
+  [
+    'a promise for a time',
+    true,
+    ({ engine, agent, correct, promise }) => {
+      const reason = promise(BY_TIME);
+      correct('Doch Gold');
+      engine.wake(agent.id, reason);
+    },
+  ],
+  ["a promise for the end of a colleague's part", true, afterPart('done')],
+  ["a promise for a colleague's part that is stuck", false, afterPart('blocked')],
+  [
+    'a heartbeat',
+    false,
+    ({ engine, agent, correct }) => {
+      correct('Doch Gold');
+      engine.wake(agent.id, { kind: 'heartbeat' });
+    },
+  ],
+  [
+    'a message from before the correction',
+    true,
+    ({ engine, chat, correct }) => {
+      engine.sendMessage(chat.id, 'Schick es raus');
+      correct('Doch Gold');
+    },
+  ],
+  [
+    'a call',
+    false,
+    ({ engine, chat, correct }) => {
+      correct('Doch Gold');
+      const startedAt = new Date().toISOString();
+      void engine.runAgent(chat, 'Schick es raus', { call: { ...UTTERANCE, startedAt } });
+    },
+  ],
+])('a correction holds the agent back unless its prompt has it: %s (%s)', async (_cause, isQuoted, start) => {
+  const scene = await withColleague();
+  start(scene);
+  const { prompt, heldBy } = await scene.turn(1);
+  expect(prompt.includes('Doch Gold')).toBe(isQuoted);
+  if (!isQuoted) expect(await heldBy()).toBe('(an Ben) Doch Gold');
+  expect(await heldBy()).toBeUndefined();
+  scene.correct('Halt');
+  expect(await heldBy()).toBe('(an Ben) Halt');
+  expect(await heldBy()).toBeUndefined();
+});
+
+it('a correction that the prompt had to shorten holds the agent back', async () => {
+  const { engine, agent, bens, say, promise, turn } = await withColleague();
+  const reason = promise(BY_TIME);
+  for (let nr = 0; nr < 60; nr += 1) say(bens.id, `Punkt ${nr}`);
+  say(bens.id, `${'Gold '.repeat(200)}, aber schick nichts raus`);
+  engine.wake(agent.id, reason);
+  const { prompt, heldBy } = await turn(1);
+  expect(prompt).toContain('Punkt 0');
+  expect(prompt).not.toContain('schick nichts raus');
+  expect(await heldBy()).toMatch(/^\(an Ben\) Gold .* schick nichts raus$/);
+  expect(await heldBy()).toBeUndefined();
+});
+
+it('the first message in a chat holds its agent back', async () => {
+  const { engine, bens, say, turn } = await withColleague();
+  engine.wake(bens.agentId ?? '', { kind: 'heartbeat' });
+  const { heldBy } = await turn(1);
+  say(bens.id, 'Halt');
+  expect(await heldBy()).toBe('Halt');
+});

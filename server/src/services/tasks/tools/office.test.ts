@@ -48,6 +48,19 @@ it('stores one file per name, with its last version, and a copy in the project',
   for (const { description } of tools) expect(description.length).toBeLessThan(MAX_TOOL_DESCRIPTION);
 });
 
+it("tells the agent that a file is not in the person's own folder", async () => {
+  const { engine, context, project, runDir } = await writing({ place: 'project' });
+  const inData = engine.projects.context(project?.id, OWNER_ID);
+  if (!inData) throw new Error('The task has no project');
+  const own = { ...inData, project: { ...inData.project, location: 'external' as const } };
+  const tool = engine.tasks.officeTools(context, 'Ada', own).find(({ name }) => name === 'create_document');
+  const answer = await tool?.handler(
+    { name: 'Angebot', markdown: 'a' },
+    { signal: new AbortController().signal },
+  );
+  expect(answer).toContain(`Sie liegt in ${join(runDir, 'outputs')}, nicht im Ordner des Nutzers`);
+});
+
 it('two invoices of one year do not replace each other', async () => {
   const { call, runDir } = await writing();
   for (const name of ['Rechnung 17/2027', 'outputs/Rechnung 18/2027', './Rechnung 19/2027', './Angebot']) {

@@ -207,7 +207,7 @@ async function runJob(call: OfficeCall, file: string, job: OfficeJob): Promise<s
 
 /** Stores the file and returns the tool's answer. A chat shows the file at once, and a task after its run. */
 async function deliver(call: OfficeCall, file: string, data: Uint8Array): Promise<string> {
-  const { engine, run, kind } = call;
+  const { engine, run, project, kind } = call;
   const { chat, runId, taskId } = run;
   const addition = await (chat ? chat.save(file, data, kind.tool.name) : writeOutput(call, file, data));
   if (addition === null) throw new Refusal(`${file} konnte nicht in outputs/ gespeichert werden.`);
@@ -215,7 +215,14 @@ async function deliver(call: OfficeCall, file: string, data: Uint8Array): Promis
   if (taskId) {
     addStep(engine, { runId, taskId }, kind.tool.name, 'internal', `${kind.label} erstellt: ${file}`, 'auto');
   }
-  return `Gespeichert als outputs/${file}${addition}. Der Nutzer sieht sie nach dem Lauf als Karte mit Vorschau — nicht zusätzlich mit show zeigen.`;
+  const answer = `Gespeichert als outputs/${file}${addition}. Der Nutzer sieht sie nach dem Lauf als Karte mit Vorschau — nicht zusätzlich mit show zeigen.`;
+  // The agent works in the person's folder and would take "outputs/" for a folder in it.
+  const isElsewhere = project?.project.location === 'external' && !isOutsideKey(run.computerKey);
+  return isElsewhere ? `${answer} ${notInOwnFolder(join(run.runDir, OUTPUTS_DIR))}` : answer;
+}
+
+function notInOwnFolder(outputs: string): string {
+  return `Sie liegt in ${outputs}, nicht im Ordner des Nutzers, und ersetzt dort nichts. Soll sie dorthin, kopier sie in der Shell. Hast du keine, sag ihm, dass er sie aus dem Chat selbst dort speichern muss.`;
 }
 
 /** Writes the file to the output folder, and a copy to the project. Returns the same as `Tasks.writeOutput`. */

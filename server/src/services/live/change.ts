@@ -1,7 +1,9 @@
-import { fields, isRecord } from '@norv/shared/json';
+import { type Fields, fields, isRecord } from '@norv/shared/json';
+import { lazily } from '@norv/shared/lazily';
 import { cutWithEllipsis } from '@norv/shared/text';
 import { withoutEqual } from '#base/without-equal.ts';
 import { listedIn, missingEntries } from './datasets/lists.ts';
+import { formerStates } from './datasets/merge.ts';
 import { ownEntry } from './schema.ts';
 import { jsonText } from './text.ts';
 
@@ -11,14 +13,30 @@ const MAX_LINES = 40;
 const PART_MAX_CHARS = 2000;
 
 type Entry = Record<string, unknown> & { id: string | number };
+/** Returns where entries were before. It is slow for large values, and needed only when entries come or go. */
+type FormerStates = () => ReturnType<typeof formerStates>;
 
 /**
  * Describes in a few lines how a value has changed, so that a woken agent does not need the old value. Returns null if
  * the value is the same, and an empty text if only the order of entries with ids has changed.
  */
 export function describeChange(before: unknown, after: unknown, maxLines = MAX_LINES): string | null {
+  return describePart(
+    before,
+    after,
+    lazily(() => formerStates(before, after)),
+    maxLines,
+  );
+}
+
+function describePart(
+  before: unknown,
+  after: unknown,
+  former: FormerStates,
+  maxLines: number,
+): string | null {
   if (jsonText(before) === jsonText(after)) return null;
-  const lines = changeLines(before, after);
+  const lines = changeLines(before, after, former);
   const more = lines.length - maxLines;
   return (more > 0 ? [...lines.slice(0, maxLines), `… und ${more} weitere`] : lines).join('\n');
 }
@@ -29,17 +47,11 @@ export function describeChange(before: unknown, after: unknown, maxLines = MAX_L
  */
 export function lostParts(before: unknown, after: unknown): unknown[] {
   const missing = missingParts(before, after);
-  const left = new Set(missing.some(isEntry) ? fieldsInside(after) : []);
-  return missing.filter((part) => !isEntry(part) || !fieldsOf(part).some((field) => left.has(field)));
-}
-
-/** Returns the fields of an entry with its id: columns and cards may have the same numbers as ids. */
-const fieldsOf = ({ id, ...others }: Entry): string[] =>
-  Object.entries(others).map(([name, value]) => jsonText([String(id), name, value]));
-
-function fieldsInside(value: unknown): string[] {
-  if (typeof value !== 'object' || value === null) return [];
-  return [...(isEntry(value) ? fieldsOf(value) : []), ...Object.values(value).flatMap(fieldsInside)];
+  const left = new Map<unknown, unknown>();
+  if (missing.some(isEntry)) {
+    for (const [entry, { entry: old }] of formerStates(before, after)) left.set(old, entry);
+  }
+  return missing.flatMap((part) => (left.has(part) ? missingParts(part, left.get(part)) : [part]));
 }
 
 function missingParts(before: unknown, after: unknown): unknown[] {
@@ -61,15 +73,18 @@ function missingParts(before: unknown, after: unknown): unknown[] {
   return [...missingEntries(before, after), ...inEntries, ...inFields];
 }
 
-function changeLines(before: unknown, after: unknown): string[] {
-  if (isRecord(before) && isRecord(after)) return fieldLines(before, after);
+function changeLines(before: unknown, after: unknown, former: FormerStates): string[] {
+  if (isRecord(before) && isRecord(after)) return fieldLines(before, after, former);
   const [oldList, newList] = [before ?? [], after ?? []];
   if (!Array.isArray(oldList) || !Array.isArray(newList)) return [`${short(before)} → ${short(after)}`];
   const entries = [...oldList, ...newList];
   const isShort = [before, after].every((value) => jsonText(value).length <= VALUE_MAX_CHARS);
   if (entries.length > 0 && isShort && !entries.some(isEntry)) return [`${short(before)} → ${short(after)}`];
   // A shop's list can also have entries without an id, such as the test of its webhook.
-  return [...entryLines(oldList.filter(isEntry), newList.filter(isEntry)), ...placeLines(oldList, newList)];
+  return [
+    ...entryLines(oldList.filter(isEntry), newList.filter(isEntry), former),
+    ...placeLines(oldList, newList, former),
+  ];
 }
 
 const isEntry = (value: unknown): value is Entry =>
@@ -80,7 +95,7 @@ const isEntry = (value: unknown): value is Entry =>
  * same id. Pages show them as one, in which a later entry keeps the fields that only an earlier one has, such as the
  * people's own notes. A new one of them is therefore compared with this state.
  */
-function entryLines(before: readonly Entry[], after: readonly Entry[]): string[] {
+function entryLines(before: readonly Entry[], after: readonly Entry[], former: FormerStates): string[] {
   const shown = new Map<string, Entry>();
   const show = (entry: Entry) => {
     const state = { ...shown.get(String(entry.id)), ...entry };
@@ -99,19 +114,27 @@ function entryLines(before: readonly Entry[], after: readonly Entry[]): string[]
     const id = String(entry.id);
     const [edited, previous] = [changed.get(id)?.shift(), shown.get(id)];
     const state = show(entry);
-    if (!previous) return [`+ ${label(entry)} neu: ${short(entry)}`];
-    const changes = edited ? fieldLines(edited, entry) : fieldLines(previous, state);
+    if (!previous) {
+      const old = former().get(entry)?.entry;
+      if (!old) return [`+ ${label(entry)} neu: ${short(entry)}`];
+      return [`~ ${[`${label(entry)} hierher verschoben`, ...fieldLines(old, entry, former)].join(', ')}`];
+    }
+    const changes = edited ? fieldLines(edited, entry, former) : fieldLines(previous, state, former);
     return changes.length > 0 ? [`~ ${label(entry)}: ${changes.join(', ')}`] : [];
   });
   const removed = before.filter(({ id }) => !kept.has(String(id)));
-  return [...lines, ...removed.map((entry) => `- ${label(entry)} entfernt`)];
+  const left = new Set(removed.length > 0 ? [...former().values()].map(({ entry }) => entry) : []);
+  return [
+    ...lines,
+    ...removed.map((entry) => `- ${label(entry)} ${left.has(entry) ? 'verschoben' : 'entfernt'}`),
+  ];
 }
 
 /**
  * Describes the changes of entries without ids, such as the messages of a contact form. Names them by their places,
  * because the beginning of the list would look the same after each new message.
  */
-function placeLines(before: readonly unknown[], after: readonly unknown[]): string[] {
+function placeLines(before: readonly unknown[], after: readonly unknown[], former: FormerStates): string[] {
   // The places of equal entries, the last one first, so that `pop` returns the first one.
   const places = new Map<string, number[]>();
   for (const [place, entry] of [...before.entries()].reverse()) {
@@ -129,25 +152,26 @@ function placeLines(before: readonly unknown[], after: readonly unknown[]): stri
     const [name, previous] = [`Eintrag ${place + 1}`, before[place]];
     if (!isRecord(previous) || !isRecord(entry) || !removed.delete(place))
       return `+ ${name} neu: ${short(entry)}`;
-    return `~ ${name}: ${fieldLines(previous, entry).join(', ')}`;
+    return `~ ${name}: ${fieldLines(previous, entry, former).join(', ')}`;
   });
   return [...lines, ...[...removed].map((place) => `- ${short(before[place])} entfernt`)];
 }
 
-function fieldLines(before: Record<string, unknown>, after: Record<string, unknown>): string[] {
+function fieldLines(before: Fields, after: Fields, former: FormerStates): string[] {
   const names = new Set([...Object.keys(before), ...Object.keys(after)]);
   return [...names].flatMap((name) => {
     const from = Object.hasOwn(before, name) ? before[name] : undefined;
     const to = Object.hasOwn(after, name) ? after[name] : undefined;
-    return jsonText(from) === jsonText(to) ? [] : [`${name} ${partChange(from, to)}`];
+    return jsonText(from) === jsonText(to) ? [] : [`${name} ${partChange(from, to, former)}`];
   });
 }
 
 /** Describes the change of a field. Boards and plans have their entries in lists, whose beginning would look the same. */
-function partChange(from: unknown, to: unknown): string {
+function partChange(from: unknown, to: unknown, former: FormerStates): string {
   const isLong = [from, to].some((part) => jsonText(part).length > VALUE_MAX_CHARS);
   const isList = Array.isArray(from) && Array.isArray(to) && [...from, ...to].some(isRecord);
-  const inside = isLong && (isList || (isRecord(from) && isRecord(to))) && describeChange(from, to);
+  const inside =
+    isLong && (isList || (isRecord(from) && isRecord(to))) && describePart(from, to, former, MAX_LINES);
   return inside
     ? `(${cutWithEllipsis(inside.replaceAll('\n', '; '), PART_MAX_CHARS)})`
     : `${short(from)} → ${short(to)}`;

@@ -95,6 +95,11 @@ test('a change names the card of a board or the task of a day that has changed, 
     'columns (~ id a: cards (~ „Ofen“ (id 1): price 49.9 → 5); ~ id b: cards [] → [{"id":2,"title":"Ton"}])',
   );
   expect(describeChange({ mo: [oven, clay] }, { mo: [oven] })).toBe('mo (- „Ton“ (id 2) entfernt)');
+  // A moved card that has lost its price.
+  const moved = { ...oven, price: undefined };
+  expect(describeChange(board([oven], [clay]), board([], [clay, moved]))).toBe(
+    'columns (~ id a: cards (- „Ofen“ (id 1) verschoben); ~ id b: cards (~ „Ofen“ (id 1) hierher verschoben, price 49.9 → null))',
+  );
   const week = (price: number) =>
     Object.fromEntries(Array.from({ length: 7 }, (_, day) => [day, Array(40).fill({ ...oven, price })]));
   expect(describeChange({ week: week(1) }, { week: week(2) })?.length).toBeLessThan(2100);

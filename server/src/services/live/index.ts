@@ -38,6 +38,7 @@ import { roundOf } from '#services/routines/prompt-text.ts';
 import type { TaskFlags } from '#services/tasks/types.ts';
 import { Activities, type ReportedActivity } from './activity.ts';
 import { Deliveries } from './bridge/deliveries.ts';
+import type { Merged } from './datasets/merge.ts';
 import { readDataset, readDatasets } from './datasets/read.ts';
 import { refillAll } from './datasets/refill.ts';
 import { heldText } from './held/index.ts';
@@ -110,6 +111,8 @@ export interface LiveWriter {
   movesEntered?: boolean;
   /** Called with the name of each trigger that does not fire because it would wake the writer itself. */
   onOwnTrigger?: (name: string) => void;
+  /** Called with a change that does not only add entries, before it is stored. Throws to refuse it. */
+  check?: (change: Merged & { before: unknown }) => void;
 }
 
 export interface UserWriteOptions {

@@ -31,8 +31,8 @@ test('an agent reads a whole board and changes one card of fifty', async () => {
   const read: Card[] = JSON.parse(json);
   const value = read.map((card) => (card.id === 37 ? { ...card, done: true } : card));
   // Some models send a number as text.
-  expect(await call(tool, { name: 'cards', op: 'set', value, rev })).toBe(
-    '„cards“ aktualisiert (Brett, rev 2). Der Nutzer sieht es live.',
+  expect(await call(tool, { name: 'cards', op: 'set', value, rev })).toMatch(
+    /^„cards“ aktualisiert \(Brett, rev 2\)\. Der Nutzer sieht es live\.[^~]*~ „Karte 37 x+…“ \(id 37\): done null → true\n/,
   );
   expect(live.values('art_1').cards).toEqual(cards.with(37, { ...cards[37]!, done: true }));
 
@@ -304,7 +304,7 @@ test('an agent that comments on a card keeps the comment that somebody has just 
   edit('cards', [card('Bestellt')]);
   edit('cards', [card('Bestellt', 'Kommt erst Freitag')]);
   const comment = { name: 'cards', op: 'merge', value: { id: 1, notes: card('Bestellt', 'Bezahlt').notes } };
-  expect(await call(tool, comment)).toContain('ersetzt darin eine ganze Liste. Lies den Stand');
+  expect(await call(tool, comment)).toContain('ersetzt eine ganze Liste ohne ids. Lies den Stand');
   expect(await call(tool, { ...comment, rev: 1 })).toContain('inzwischen geändert');
   expect(await call(tool, { ...comment, value: { id: 1, done: true, tags: ['Ton'] } })).toContain('rev 3');
   expect(live.values('art_1').cards).toEqual([
@@ -315,30 +315,42 @@ test('an agent that comments on a card keeps the comment that somebody has just 
   expect(await call(tool, { ...comment, value: { ...comment.value, done: false } })).toContain('rev 5');
 });
 
-test('an agent that changes one card in a column keeps its title, and reads which cards its column lacks', async () => {
-  const { live, ada, chat, edit } = wakeScene({ datasets: { board: { writable: 'user' } } });
-  const tool = live.tool(ada, chat.id);
+test('an agent that moves a card keeps its price, deletes one only with remove, and reads what it has done', async () => {
+  const { live, ada, chat, edit } = wakeScene({ datasets: { board: { writable: 'user' }, archive: {} } });
+  const change = (op: string, value: unknown, more = {}) =>
+    call(live.tool(ada, chat.id), { name: 'board', op, value, ...more });
+  const note = 'Kommt erst Freitag, sagt der Händler. '.repeat(3);
   const [oven, clay] = [
-    { id: 1, title: 'Ofen', notes: [{ id: 'n', text: 'Bestellt' }] },
+    { id: 1, title: 'Ofen', price: 5, note },
     { id: 2, title: 'Ton' },
   ];
-  const board = (open: object[], done: object[]) => ({
-    columns: [
-      { id: 1, title: 'Offen', cards: open },
-      { id: 2, title: 'Fertig', cards: done },
-    ],
-  });
-  edit('board', board([oven, clay], []));
-  const merge = { name: 'board', op: 'merge', rev: 1 };
-  const part = [{ id: 1, cards: [{ id: 1, price: 5 }] }, { id: 2 }];
-  expect(await call(tool, { ...merge, value: { columns: part } })).toContain(
-    `>${JSON.stringify([clay])}</missing>`,
+  edit('board', { open: [oven, clay], done: [] });
+  expect(await change('merge', { open: [], done: [{ id: 1, title: 'Ofen', note: 'Da' }] })).toMatch(
+    /open \(- „Ofen“ \(id 1\) verschoben\)\ndone \[\] → .*"price":5/,
   );
-  expect(live.values('art_1').board).toEqual(board([{ ...oven, price: 5 }], []));
+  expect(live.values('art_1').board).toEqual({ open: [clay], done: [{ ...oven, note: 'Da' }] });
+  expect(live.changesText('art_1', ada, 'board').match(/nicht mehr darin: .*/g)).toEqual([
+    `nicht mehr darin: ${JSON.stringify(note)}`,
+  ]);
 
-  // A card that is in another column now is not lost.
-  edit('board', board([], [{ ...oven, price: 6 }]));
-  expect(live.changesText('art_1', ada, 'board').match(/nicht mehr darin/g)).toHaveLength(1);
+  expect(await change('merge', { open: [] })).toMatch(/steht das schon so .*löschst du mit remove/);
+  // The card may be gone, and a new one nobody has read yet may have its number.
+  expect(await change('remove', 2)).toContain('gib rev an');
+  expect(await change('remove', 2, { rev: 1 })).toContain('inzwischen geändert');
+  expect(await change('remove', [], { rev: 2 })).toMatch(/^Nicht gespeichert/);
+  expect(await change('remove', 2, { rev: 2 })).toContain(`>${JSON.stringify([clay])}</missing>`);
+  // An agent that changes a card which somebody has just deleted adds no part of it.
+  expect(await change('merge', { open: [{ id: 2, price: 3 }] })).toContain('gib rev an');
+  // An agent that writes the whole board reads which fields it has left out.
+  expect(await change('set', { open: [], done: [{ id: 1, title: 'Ofen' }] }, { rev: 3 })).toContain(
+    '"price":5,"note":"Da"}] → [{"id":1,"title":"Ofen"}]',
+  );
+  expect(await change('remove', { id: 1, sold: true }, { to: 'archive' })).toContain('gib rev an');
+  await change('remove', { id: 1, sold: true }, { to: 'archive', rev: 4 });
+  expect(live.values('art_1')).toEqual({
+    board: { open: [], done: [] },
+    archive: [{ id: 1, title: 'Ofen', sold: true }],
+  });
 });
 
 test('an agent that knows only an earlier list gives its new entry no id that another one has got since', async () => {
@@ -360,7 +372,7 @@ test('an agent that still knows the former name of a column does not put its car
   edit('board', { open: [a, b], done: [] });
   edit('board', { 'to pack': [a, b], done: [] });
   const move = { name: 'board', op: 'merge', value: { open: [b], done: [a] } };
-  expect(await call(tool, move)).toContain('gib rev an');
+  expect(await call(tool, move)).toContain('gibt es schon in einer anderen Liste');
   expect(await call(tool, { ...move, rev: 1 })).toContain('wurde inzwischen geändert');
   expect(live.values('art_1').board).toEqual({ 'to pack': [a, b], done: [] });
   expect(await call(tool, { ...move, value: { packed: [], month: 'Mai' } })).toContain('aktualisiert');
@@ -379,7 +391,7 @@ test('an agent moves messages without ids by copying them first', async () => {
   );
   expect(await call(tool, { name: 'messages', value: left, rev: 1 })).toContain('fehlen 50 Einträge');
   await call(tool, { name: 'done', op: 'append', value: old });
-  expect(await call(tool, { name: 'messages', value: left, rev: 1 })).toMatch(/live\.$/);
+  expect(await call(tool, { name: 'messages', value: left, rev: 1 })).not.toContain('fehlen');
   expect(live.values('art_1')).toEqual({ messages: left, done: old });
 });
 
@@ -429,7 +441,7 @@ test('an agent that leaves out a day of a plan reads which one, or has to read t
 
   write('remarks', { mo, di });
   expect(await call(tool, { name: 'remarks', value: { mi: { who: 'Eva' } } })).toContain('mit merge dazu');
-  expect(await call(tool, { name: 'remarks', op: 'remove', value: 'di' })).toContain('ist keine Liste');
+  expect(await call(tool, { name: 'remarks', op: 'remove', value: 'di' })).toContain('mit set und rev');
   write('done', { di });
   expect(await call(tool, { name: 'remarks', value: { mo: { who: 'Eva' } } })).toMatch(/live\.$/);
   expect(live.values('art_1').remarks).toEqual({ mo: { who: 'Eva' } });

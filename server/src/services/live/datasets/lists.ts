@@ -9,6 +9,7 @@ import { LIVE_LIMITS } from '@norv/shared/live/limits';
 import { HttpError } from '#base/http-error.ts';
 import { ownEntry } from '../schema.ts';
 import { jsonText } from '../text.ts';
+import { idOf } from './merge.ts';
 import type { EnteredBy } from './stored.ts';
 
 export interface NextValue {
@@ -75,62 +76,18 @@ export const isSingle = (value: unknown): boolean => (value ?? null) !== null &&
 /** Returns a dataset's value as a list, in which a value that is no list is the only entry. */
 export const allEntries = (value: unknown): unknown[] => (isSingle(value) ? [value] : listOf(value));
 
-/**
- * Merges each given entry into all entries of the list with the same id, so that an agent can mark an order as done
- * while new orders come in. Shops may send an order twice. Null if the list has no entry with a given id.
- */
-export function mergedById(list: readonly unknown[], value: unknown): unknown[] | null {
-  let entries = [...list];
-  for (const given of Array.isArray(value) ? value : [value]) {
-    const id = idOf(given);
-    if (id === null || entries.every((entry) => idOf(entry) !== id)) return null;
-    entries = entries.map((entry) => (idOf(entry) === id ? changedEntry(entry, given) : entry));
-  }
-  return entries;
-}
-
-/** Returns the entries of a list with the given ids. Fields that are given beside an id change the entry. */
-export function withIds(list: readonly unknown[], value: unknown): unknown[] {
-  const changes = givenEntries(value);
-  return list.flatMap((entry) => {
-    const given = changes.find((one) => idOf(one) !== null && idOf(one) === idOf(entry));
-    return given ? changedEntry(entry, given) : [];
-  });
-}
-
-const changedEntry = (entry: unknown, given: unknown): Fields => ({
-  ...withFields(fields(entry), fields(given)),
-  id: fields(entry).id,
-});
-
-/**
- * Overwrites the given fields, also in objects inside the stored one: an agent that corrects a customer's street must
- * not delete the rest of the address. Lists are replaced, but their entries also keep the fields that are not given.
- */
-export function withFields(stored: Fields, given: Fields): Fields {
-  const changed = Object.entries(given).map(([name, value]) => [
-    name,
-    changedPart(ownEntry(stored, name), value),
-  ]);
-  return { ...stored, ...Object.fromEntries(changed) };
-}
-
-function changedPart(stored: unknown, given: unknown): unknown {
-  if (isRecord(stored) && isRecord(given)) return withFields(stored, given);
-  if (!Array.isArray(stored) || !Array.isArray(given)) return given;
-  const known = new Map(stored.map((entry) => [idOf(entry), entry]));
-  return given.map((entry) => {
-    const id = idOf(entry);
-    return id !== null && known.has(id) ? changedEntry(known.get(id), entry) : entry;
-  });
-}
-
 /** Removes the entries with the given ids from a list. Null if the list has no entry with one of them. */
 export function withoutIds(list: readonly unknown[], value: unknown): unknown[] | null {
   const ids = givenEntries(value).map(idOf);
   const known = new Set(list.map(idOf));
   if (ids.some((id) => id === null || !known.has(id))) return null;
   return list.filter((entry) => !ids.includes(idOf(entry)));
+}
+
+/** Returns the entries of a list with the given ids. */
+export function withIds(list: readonly unknown[], value: unknown): unknown[] {
+  const ids = new Set<string | null>(givenIds(value));
+  return list.filter((entry) => ids.has(idOf(entry)));
 }
 
 /** Returns the ids in a change of single entries. */
@@ -147,7 +104,7 @@ export function withoutGiven(list: readonly unknown[], given: readonly unknown[]
 }
 
 /** Returns the entries that an agent means with `value`: one or several, each with its fields or only as its id. */
-function givenEntries(value: unknown): Readonly<Record<string, unknown>>[] {
+export function givenEntries(value: unknown): Readonly<Record<string, unknown>>[] {
   return (Array.isArray(value) ? value : [value]).map((given) => (isRecord(given) ? given : { id: given }));
 }
 
@@ -274,12 +231,6 @@ export function withoutCopied(entries: readonly unknown[], list: readonly unknow
 /** Counts the entries as pages show them: once for each id, because shops send an order again when it changes. */
 export const countEntries = (list: readonly unknown[]): number =>
   new Set(list.map((entry, place) => idOf(entry) ?? place)).size;
-
-/** Returns the id of an entry as text, because some models send numbers as text. Null if the entry has none. */
-function idOf(entry: unknown): string | null {
-  const { id } = fields(entry);
-  return typeof id === 'string' || typeof id === 'number' ? String(id) : null;
-}
 
 /**
  * Joins old and new entries, and removes the oldest ones until the list fits. The size never removes new entries, so

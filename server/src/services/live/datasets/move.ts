@@ -2,14 +2,15 @@ import { listOf } from '@norv/shared/json';
 import { HttpError } from '#base/http-error.ts';
 import type { LiveArtifact, LiveArtifacts, LiveWriter } from '../index.ts';
 import { ownEntry } from '../schema.ts';
-import { givenIds, isSingle, withIds } from './lists.ts';
+import { givenEntries, givenIds, isSingle, withIds } from './lists.ts';
+import { entriesInside, merged } from './merge.ts';
 import { olderWithIds } from './older.ts';
 import { filledBy, storedValue } from './stored.ts';
 import { writeDataset } from './write.ts';
 
 /**
- * Moves the entries with the given ids to the end of another list. Both lists change in one step, so an agent that is
- * interrupted loses no entry. Fields that are given beside an id change the entry. Throws if an id is missing, or if
+ * Moves the entries with the given ids to the end of another list, also from inside a value, such as the cards of a
+ * board. Both datasets change in one step, so an agent that is interrupted loses no entry. Fields that are given beside an id change the entry. Throws if an id is missing, or if
  * the other dataset is no list or has a source.
  */
 export function moveEntries(
@@ -29,10 +30,19 @@ export function moveEntries(
     throw new HttpError(400, `„${to}“ ist keine Liste.`);
   }
   const older = olderWithIds(store, artifact.id, from, givenIds(value)).map(({ entry }) => entry);
-  const entries = withIds([...older, ...listOf(storedValue(store, artifact, from)?.value)], value);
+  const stored = storedValue(store, artifact, from)?.value;
+  const list = withIds([...older, ...listOf(stored)], value);
+  const entries = merged(
+    list.length > 0 ? list : entriesInside(stored, givenIds(value)),
+    givenEntries(value),
+  );
   const movesEntered = filledBy(store, artifact.id, from) !== null;
   store.transaction(() => {
-    writeDataset(live, artifact.id, to, 'append', entries, { ...writer, movesEntered });
+    writeDataset(live, artifact.id, to, 'append', listOf(entries?.value), {
+      ...writer,
+      rev: undefined,
+      movesEntered,
+    });
     writeDataset(live, artifact.id, from, 'remove', value, writer);
   });
 }

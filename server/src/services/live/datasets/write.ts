@@ -31,13 +31,11 @@ import {
   givenIds,
   isSingle,
   type LongerList,
-  mergedById,
   missingEntries,
-  type NextValue,
-  withFields,
   withoutGiven,
   withoutIds,
 } from './lists.ts';
+import { type Merged, merged, withoutInside } from './merge.ts';
 import { addOlder, hasOlder, olderWithIds, replaceOlder } from './older.ts';
 import { datasetOf, isWithheld } from './read.ts';
 import { refill } from './refill.ts';
@@ -93,10 +91,13 @@ export function writeDataset(
   const changesEntries = (op === 'merge' || op === 'remove') && !isSingle(previous);
   const older = changesEntries ? olderWithIds(store, artifactId, name, givenIds(value)) : [];
   const whole = older.length > 0 ? [...older.map(({ entry }) => entry), ...listOf(previous)] : previous;
-  const changed =
-    op === 'append'
-      ? appended(name, previous, value, filler)
-      : { ...replaced(name, op, whole, value, enteredBy), removed: [] };
+  let changed: LongerList;
+  if (op === 'append') changed = appended(name, previous, value, filler);
+  else {
+    const after = replaced(name, op, whole, value, writer, enteredBy);
+    writer.check?.({ ...after, before: whole });
+    changed = { value: after.value, text: jsonText(after.value), removed: [] };
+  }
   const changedOlder = op === 'merge' ? listOf(changed.value).slice(0, older.length) : [];
   const next = changedOlder.length > 0 ? withoutFirst(changed, changedOlder.length) : changed;
   if (origin === 'agent' && !isSingle(previous)) refuseEndingList(store, artifactId, name, next.value);
@@ -248,34 +249,43 @@ function replaced(
   op: Exclude<WriteOp, 'append'>,
   previous: unknown,
   value: unknown,
+  { rev }: LiveWriter,
   enteredBy: EnteredBy | null,
-): NextValue {
-  if (op === 'set') return { value: value ?? null, text: jsonText(value) };
-  if (op === 'remove') {
-    const left = withoutIds(listOf(previous), value);
-    if (left) return { value: left, text: jsonText(left) };
-    if (isSingle(previous)) {
-      const text = `„${name}“ ist keine Liste. Was dort wegsoll, lässt du mit set und rev weg.`;
-      throw new HttpError(400, text);
-    }
-    const hint = listOf(previous).some((entry) => fields(entry).id === undefined)
-      ? ' Einträge ohne id kopierst du mit append in eine andere Liste und nimmst sie dann mit set heraus.'
-      : '';
-    throw new HttpError(400, `In „${name}“ fehlt ein Eintrag mit dieser id.${hint}`);
-  }
-  const list = Array.isArray(previous) ? previous : null;
-  const entries = list && mergedById(list, value);
-  if (entries) return { value: entries, text: jsonText(entries) };
+): Merged {
+  if (op === 'set') return { value: value ?? null, needsRead: true };
+  if (op === 'remove') return removed(name, previous, value, rev);
+  const change = Array.isArray(previous) || isRecord(value) ? merged(previous, value) : null;
+  // An empty list of agents can still become an object.
+  const isList = Array.isArray(previous) && (previous.length > 0 || enteredBy !== null);
+  if (change && (isList || !Array.isArray(previous))) return change;
   if (!isRecord(value)) throw new HttpError(400, 'merge braucht ein Objekt als value.');
-  if (list && (list.length > 0 || enteredBy !== null)) {
-    // An object without the id of an entry would replace the whole list.
-    throw new HttpError(
-      400,
-      `„${name}“ ist eine Liste: merge ändert dort Einträge über ihre id, und diese gibt es dort nicht. Neue hängst du mit append an.`,
-    );
+  if (!isList) return { value, needsRead: false };
+  // An object without the id of an entry would replace the whole list.
+  throw new HttpError(
+    400,
+    `„${name}“ ist eine Liste: merge ändert dort Einträge über ihre id, und diese gibt es dort nicht. Neue hängst du mit append an.`,
+  );
+}
+
+/** Removes entries by their ids: those of a list, or else those inside the value, such as the cards of a board. */
+function removed(name: string, previous: unknown, value: unknown, rev: number | undefined): Merged {
+  const list = isSingle(previous) ? null : withoutIds(listOf(previous), value);
+  if (list) return { value: list, needsRead: false };
+  const inside = withoutInside(previous, givenIds(value));
+  // The order that an agent means may be gone, and its id may also be that of an item in another one.
+  if (inside !== null && rev !== undefined) return { value: inside, needsRead: true };
+  if (inside !== null) {
+    const text = `Der Eintrag steht in „${name}“ in einer Liste darin. Lies den Stand mit \`artifact\` und gib rev an.`;
+    throw new HttpError(400, text);
   }
-  const merged = withFields(fields(previous), value);
-  return { value: merged, text: jsonText(merged) };
+  if (isSingle(previous)) {
+    const text = `In „${name}“ hat kein Eintrag einer Liste diese id, oder mehrere haben sie. Was dort wegsoll, lässt du mit set und rev weg.`;
+    throw new HttpError(400, text);
+  }
+  const hint = listOf(previous).some((entry) => fields(entry).id === undefined)
+    ? ' Einträge ohne id kopierst du mit append in eine andere Liste und nimmst sie dann mit set heraus.'
+    : '';
+  throw new HttpError(400, `In „${name}“ fehlt ein Eintrag mit dieser id.${hint}`);
 }
 
 function refuseTooLarge(store: Store, artifact: LiveArtifact, name: string, bytes: number): void {

@@ -1,0 +1,281 @@
+/**
+ * Changes what somebody names in a value, and nothing else. An entry with an id stays the same one wherever it stands:
+ * on a board, in a column, or below a card. It keeps all fields that are not given, and only `remove` deletes it.
+ *
+ * A list of entries without ids, or of mere numbers and texts, can only be given whole.
+ */
+
+import { isDeepStrictEqual } from 'node:util';
+import { type Fields, fields, isRecord, listOf } from '@norv/shared/json';
+import { cutWithEllipsis } from '@norv/shared/text';
+import { HttpError } from '#base/http-error.ts';
+import { withoutEqual } from '#base/without-equal.ts';
+import { ownEntry } from '../schema.ts';
+import { jsonText } from '../text.ts';
+
+export interface Merged {
+  value: unknown;
+  /**
+   * Whether the change is right only for somebody who knows the stored value: it replaces a whole list or object, or
+   * names an entry that is new, unless a person has just deleted it.
+   */
+  needsRead: boolean;
+}
+
+/** An entry with an id in a value. */
+interface Place {
+  entry: Fields;
+  id: string;
+  /** Its list: the names and ids around it. Lists in entries without ids have the same path. */
+  path: string;
+  /** The number of entries around it. A card never becomes a column with the same id. */
+  level: number;
+}
+
+interface FormerState extends Place {
+  hasMoved: boolean;
+  /** Whether the newer value names the former list of an entry that has moved. */
+  isFromNamed: boolean;
+}
+
+/** Returns the id of an entry as text, because some models send numbers as text. Null if the entry has none. */
+export function idOf(entry: unknown): string | null {
+  const { id } = fields(entry);
+  return typeof id === 'string' || typeof id === 'number' ? String(id) : null;
+}
+
+/** Calls `visit` with each list in a value. */
+function visitLists(
+  value: unknown,
+  visit: (list: readonly unknown[], path: string, level: number) => void,
+  numbered?: ReadonlySet<number>,
+  path = '',
+  level = 0,
+): void {
+  if (isRecord(value)) {
+    for (const [name, part] of Object.entries(value)) {
+      if (typeof part === 'object') visitLists(part, visit, numbered, `${path}\n${name}`, level);
+    }
+  } else if (Array.isArray(value)) {
+    visit(value, path, level);
+    for (const entry of value) {
+      if (!isRecord(entry)) continue;
+      // The tasks of a card stay the same when it moves, unless its id is only its number in its own list.
+      const inside = `${numbered?.has(level) ? path : level}\n#${idOf(entry) ?? ''}`;
+      visitLists(entry, visit, numbered, inside, level + 1);
+    }
+  }
+}
+
+function placesIn(value: unknown, numbered?: ReadonlySet<number>): Place[] {
+  const places: Place[] = [];
+  const visit = (list: readonly unknown[], path: string, level: number) => {
+    for (const entry of list) {
+      const id = idOf(entry);
+      if (id !== null) places.push({ entry: fields(entry), id, path, level });
+    }
+  };
+  visitLists(value, visit, numbered);
+  return places;
+}
+
+const idKey = ({ id, level }: Place): string => `${level} ${id}`;
+const placeKey = ({ id, path }: Place): string => `${path}\n${id}`;
+
+/** Returns the levels on which several entries have the same id, such as the items of each order, numbered from 1. */
+function numberedLevels(value: unknown): Set<number> {
+  const [known, numbered] = [new Set<string>(), new Set<number>()];
+  for (const place of placesIn(value)) {
+    const key = idKey(place);
+    if (known.has(key)) numbered.add(place.level);
+    known.add(key);
+  }
+  return numbered;
+}
+
+/**
+ * Returns for each entry of `after` that was already in `before` its former state, also if it was in another list. On
+ * numbered levels, no entry can have moved.
+ */
+export function formerStates(before: unknown, after: unknown): Map<unknown, FormerState> {
+  const numbered = numberedLevels(before);
+  const places = placesIn(after, numbered);
+  const present = new Set(places.map(placeKey));
+  /** The former entries by their places. Null if several have the same one. */
+  const here = new Map<string, Place | null>();
+  const left = new Map<string, Place>();
+  for (const place of placesIn(before, numbered)) {
+    const key = placeKey(place);
+    here.set(key, here.has(key) ? null : place);
+    if (!numbered.has(place.level) && !present.has(key)) left.set(idKey(place), place);
+  }
+  const lists = new Set<string>();
+  if (left.size > 0) visitLists(after, (_list, path) => lists.add(path), numbered);
+  const states = new Map<unknown, FormerState>();
+  for (const place of places) {
+    const same = here.get(placeKey(place));
+    const former = same === undefined ? left.get(idKey(place)) : same;
+    if (!former) continue;
+    states.set(place.entry, { ...former, hasMoved: !same, isFromNamed: lists.has(former.path) });
+  }
+  return states;
+}
+
+/**
+ * Merges `given` into a stored object, or into the entries of a stored list that have the same ids. Shops may send an
+ * order twice, so each entry with the id changes. Returns null if such a list lacks an id.
+ */
+export function merged(stored: unknown, given: unknown): Merged | null {
+  const change = Array.isArray(stored) && !Array.isArray(given) ? [given] : given;
+  const former = formerStates(stored, change);
+  refuseUnclearMoves(former);
+  const merge = new Merge(former);
+  let value: unknown;
+  if (Array.isArray(stored)) {
+    const known = new Set(stored.map(idOf));
+    const ids = listOf(change).map(idOf);
+    if (ids.some((id) => id === null || !known.has(id))) return null;
+    value = listOf(change).reduce<unknown[]>(
+      (entries, one) => entries.map((entry) => (idOf(entry) === idOf(one) ? merge.entry(entry, one) : entry)),
+      stored,
+    );
+  } else value = merge.fields(fields(stored), fields(change));
+  if (merge.replaces) refuseDeleting(stored, value);
+  return { value, needsRead: merge.needsRead };
+}
+
+class Merge {
+  needsRead = false;
+  /** Whether a whole list or object was replaced, which may have contained entries with ids. */
+  replaces = false;
+  readonly #former: ReadonlyMap<unknown, FormerState>;
+  readonly #moved: ReadonlySet<unknown>;
+
+  constructor(former: ReadonlyMap<unknown, FormerState>) {
+    this.#former = former;
+    this.#moved = new Set([...former.values()].flatMap(({ hasMoved, entry }) => (hasMoved ? [entry] : [])));
+  }
+
+  entry(stored: unknown, given: unknown): Fields {
+    return { ...this.fields(fields(stored), fields(given)), id: fields(stored).id };
+  }
+
+  fields(stored: Fields, given: Fields): Fields {
+    const changed = Object.entries(given).map(([name, value]) => [
+      name,
+      this.#part(ownEntry(stored, name), value),
+    ]);
+    return { ...stored, ...Object.fromEntries(changed) };
+  }
+
+  #part(stored: unknown, given: unknown): unknown {
+    if (isRecord(given) && (isRecord(stored) || (stored ?? null) === null)) {
+      return this.fields(fields(stored), given);
+    }
+    if (Array.isArray(given) && (Array.isArray(stored) || (stored ?? null) === null)) {
+      return this.#list(listOf(stored), given);
+    }
+    this.#noteReplaced(stored, given);
+    return given;
+  }
+
+  #list(stored: readonly unknown[], given: readonly unknown[]): unknown[] {
+    const known = new Map(stored.toReversed().map((entry) => [keyOf(entry), entry]));
+    const hasIds = stored.some((entry) => idOf(entry) !== null);
+    const changed = given.map((entry) => {
+      if (!isRecord(entry)) return entry;
+      const former =
+        idOf(entry) === null ? undefined : (known.get(keyOf(entry)) ?? this.#former.get(entry)?.entry);
+      if (former) return this.entry(former, entry);
+      if (!known.has(keyOf(entry))) this.needsRead = true;
+      return this.fields({}, entry);
+    });
+    if (hasIds) return this.#withOthers(stored, changed);
+    this.#noteReplaced(stored, changed);
+    return changed;
+  }
+
+  #noteReplaced(stored: unknown, next: unknown): void {
+    const isFilled = typeof stored === 'object' && Object.keys(stored ?? {}).length > 0;
+    if (!isFilled || isDeepStrictEqual(stored, next)) return;
+    this.needsRead = true;
+    this.replaces = true;
+  }
+
+  /**
+   * Adds the entries of the stored list that the change does not name, at their places. Those that it names are in the
+   * given order, and a new one follows the one before it.
+   */
+  #withOthers(stored: readonly unknown[], changed: readonly unknown[]): unknown[] {
+    const known = new Set(stored.map(keyOf));
+    const named = new Set(changed.map(keyOf));
+    const groups: unknown[][] = [[]];
+    let hasKnown = false;
+    for (const entry of changed) {
+      const isKnown = known.has(keyOf(entry));
+      if (isKnown && hasKnown) groups.push([]);
+      hasKnown ||= isKnown;
+      groups.at(-1)?.push(entry);
+    }
+    const list = stored.flatMap((entry) => {
+      if (hasKnown && named.delete(keyOf(entry))) return groups.shift() ?? [];
+      return this.#moved.has(entry) ? [] : [entry];
+    });
+    return [...list, ...groups.flat()];
+  }
+}
+
+/** Returns the same text for an entry and its changed version, or for two equal entries without an id. */
+const keyOf = (entry: unknown): string => {
+  const id = idOf(entry);
+  return id === null ? jsonText(entry) : `#${id}`;
+};
+
+/**
+ * Refuses an entry whose id another list has, if the change does not name that list. It may have moved from there, or
+ * be something else, such as a product that is also in the cart.
+ */
+function refuseUnclearMoves(former: ReadonlyMap<unknown, FormerState>): void {
+  for (const { hasMoved, isFromNamed, entry } of former.values()) {
+    if (!hasMoved || isFromNamed) continue;
+    const id = cutWithEllipsis(jsonText(entry.id), 80);
+    throw new HttpError(
+      400,
+      `Die id ${id} gibt es schon in einer anderen Liste dieses Datensatzes. Soll der Eintrag von dort umziehen, dann nenn auch seine bisherige Liste, leer genügt: {"offen": [], "fertig": [{"id": ${id}}]}. Soll er in beiden stehen, dann nenn ihn in beiden. Ein neuer bekommt eine eigene id.`,
+    );
+  }
+}
+
+/** Refuses a change that would delete entries with ids, because it replaces what is around them. */
+function refuseDeleting(before: unknown, after: unknown): void {
+  if (withoutEqual(placesIn(before), placesIn(after), idKey).length === 0) return;
+  const text =
+    'merge löscht keine Einträge mit id, und in deinem Wert fehlen welche. Nenn sie mit, oder lösch sie mit remove.';
+  throw new HttpError(400, text);
+}
+
+/**
+ * Returns the entries with the given ids from the lists inside a value, such as the cards of a board or the tasks of a
+ * card. Returns none if an id is missing, or if several entries have it, because a column can have the same number as a
+ * card.
+ */
+export function entriesInside(value: unknown, ids: readonly string[]): Fields[] {
+  const wanted = new Set(ids);
+  const isInside = ({ level }: Place) => level > 0 || !Array.isArray(value);
+  const found = placesIn(value).filter((place) => wanted.has(place.id) && isInside(place));
+  const isClear = found.length === wanted.size && new Set(found.map(({ id }) => id)).size === wanted.size;
+  return isClear ? found.map(({ entry }) => entry) : [];
+}
+
+/** Removes these entries from the lists inside a value. Returns null if `entriesInside` finds none. */
+export function withoutInside(value: unknown, ids: readonly string[]): unknown {
+  const removed = new Set<unknown>(entriesInside(value, ids));
+  if (removed.size === 0) return null;
+  const left = (part: unknown): unknown => {
+    if (Array.isArray(part)) return part.filter((entry) => !removed.has(entry)).map(left);
+    return isRecord(part)
+      ? Object.fromEntries(Object.entries(part).map(([name, inner]) => [name, left(inner)]))
+      : part;
+  };
+  return left(value);
+}

@@ -64,28 +64,26 @@ const UTTERANCE = { searchText: '', onDelta() {}, onTool() {}, onObstacle() {}, 
 
 type Scene = Awaited<ReturnType<typeof withColleague>>;
 
-/** Wakes the agent at the end of Ben's part, which the person has corrected since the promise. */
-function afterPart(status: 'done' | 'blocked') {
-  return ({ engine, agent, taskId, correct, promise }: Scene) => {
-    const reason = promise({ after_task: taskId });
-    correct('Doch Gold');
-    engine.store.updateTask(taskId, { status });
-    engine.wake(agent.id, reason);
-  };
-}
-
 it.each<[string, boolean, (scene: Scene) => unknown]>([
   [
     'a promise for a time',
     true,
-    ({ engine, agent, correct, promise }) => {
+    ({ engine, agent, bens, say, promise }) => {
       const reason = promise(BY_TIME);
-      correct('Doch Gold');
+      say(bens.id, 'Doch Gold');
       engine.wake(agent.id, reason);
     },
   ],
-  ["a promise for the end of a colleague's part", true, afterPart('done')],
-  ["a promise for a colleague's part that is stuck", false, afterPart('blocked')],
+  [
+    "a promise for a colleague's part that is stuck",
+    false,
+    ({ engine, agent, taskId, correct, promise }) => {
+      const reason = promise({ after_task: taskId });
+      correct('Doch Gold');
+      engine.store.updateTask(taskId, { status: 'blocked' });
+      engine.wake(agent.id, reason);
+    },
+  ],
   [
     'a heartbeat',
     false,

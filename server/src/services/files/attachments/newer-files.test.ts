@@ -137,8 +137,11 @@ test.each<[string, (scene: Scene) => unknown, Partial<NewerFile> | undefined]>([
     { created: at('10:09') },
   ],
   [
-    'a task that was given before has made one for another customer',
-    async ({ ben, file, task }) => file('agent', ben, '10:09', 'Köln', { taskId: task(ben, '09:55') }),
+    'a task that was given before has made one for another customer from the same template',
+    async ({ ben, file, task }) => {
+      await file('human', ben, '09:50', 'Vorlage', { name: 'Vorlage Angebot.docx' });
+      await file('agent', ben, '10:09', 'Köln', { taskId: task(ben, '09:55') });
+    },
     undefined,
   ],
   [
@@ -230,6 +233,7 @@ test.each([
   ['Das Angebot für Bo Egli braucht eine Tür', true],
   ['Angebot für die Fenster überarbeiten', true],
   ['Rabatt für Stammkunden einrechnen', true],
+  ['Mach das Angebot für Clara fertig, mit Skonto', true],
   ['Neues Angebot mit 4 Fenstern', true],
 ])('after an offer for Egli, the order "%s" leads to a newer version: %s', async (words, isNewer) => {
   const { ben, say, file, task, newer } = scene();

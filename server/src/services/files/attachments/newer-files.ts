@@ -122,9 +122,11 @@ function newerThan(search: Search, file: PlannedFile, named: readonly NamedFile[
   // The result of a task that was given from here is also in the chat of the colleague who made it.
   const known = [...copies, ...named.filter(({ isHere }) => isHere).flatMap(copiesOf)];
   const knownIn = new Set(known.map(({ chatId }) => chatId));
-  // A file that people sent long ago was for something else.
+  // A file that people sent long ago was for something else, and one with another name may be a template for everybody.
   const firstDraft = new Date(Date.parse(time) - DRAFT_MS).toISOString();
-  const drafts = known.filter(({ author, created }) => author === 'human' && created > firstDraft);
+  const drafts = known.filter(
+    ({ name, author, created }) => name === file.name && author === 'human' && created > firstDraft,
+  );
   const older: Older = {
     file,
     correctedSince: [time, ...drafts.map(({ created }) => created)].sort()[0] ?? time,
@@ -201,6 +203,7 @@ function isForOthers(
   others: readonly NamedFile[],
   order: Order,
 ): boolean {
+  const { store } = search.engine;
   const { isCopy, copies, source, order: own } = older;
   // Phones give all photos one name.
   if (source && (source.messageId === other.messageId || (isPhoto(source) && isPhoto(other)))) return true;
@@ -209,7 +212,8 @@ function isForOthers(
     return !isCopy || others.some(({ messageId }) => copies.some((one) => one.messageId === messageId));
   if (other.isHere && wentToOthers(search, other)) return true;
   return (
-    isForOneOfMany(search, older, other.name) || !isAbout(search, older, customerIn(order.text, other.name))
+    isForOneOfMany(search, older, other.name) ||
+    !isAbout(search, older, customerIn(store, order.text, other.name))
   );
 }
 

@@ -79,12 +79,13 @@ export function orderOf(store: Store, file: Attachment): Order {
 
 /**
  * Returns the name of the customer for whom an order wants the file, in single words: "Ott" in "Jetzt noch ein Angebot für
- * Frau Ott". Empty if the order names nobody in this way.
+ * Frau Ott". Empty if the order names nobody in this way, or a colleague who is to go on with the file.
  */
-export function customerIn(order: string, fileName: string): string[] {
+export function customerIn(store: Store, order: string, fileName: string): string[] {
+  const people = [...store.agents(), ...store.users()].flatMap(({ name }) => name?.split(' ') ?? []);
   for (const [, what = '', name = ''] of order.replace(ACADEMIC_TITLE, '').matchAll(FOR_WHOM)) {
     const isFile = A_NEW_ONE.test(what) || fileName.toLowerCase().includes(what.toLowerCase());
-    const words = name.split(' ').filter((word) => !NO_NAME.test(word));
+    const words = name.split(' ').filter((word) => !NO_NAME.test(word) && !people.includes(word));
     // People also say "für Otts".
     if (isFile) return words.map((word) => word.replace(/s$/, ''));
   }

@@ -414,6 +414,12 @@ test('an agent that has not read the records of agents can add to them and renew
     ],
     days: [1, 2],
   });
+  const board = { columns: [{ id: 1, cards: bills }] };
+  write('bills', board);
+  const shorter = { columns: [{ id: 1, cards: bills.slice(1) }] };
+  expect(await call(tool, { name: 'bills', value: shorter })).toContain('fehlen Einträge aus „bills“');
+  expect(await call(tool, { name: 'bills', value: [], rev: 4 })).toContain('aktualisiert');
+
   const part = { name: 'figures', op: 'merge' };
   expect(await call(tool, { ...part, value: { open: [{ label: 'Juli', count: 1 }] } })).toContain('fehlen');
   const renewed = {

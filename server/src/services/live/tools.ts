@@ -307,6 +307,8 @@ function losesRecords(
   before: unknown,
   after: unknown,
 ): boolean {
+  const lost = withoutMoved(live, artifact, name, lostParts(before, after).filter(isRecord));
+  if (givenIds(lost).length > 0) return true;
   const records = withoutMoved(live, artifact, name, missingEntries(before, after)).filter(isRecord);
   return areDeleted(records, before, after);
 }

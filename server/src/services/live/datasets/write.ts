@@ -84,7 +84,8 @@ export function writeDataset(
   const { origin, actor } = writer;
   if (op === 'append' && origin === 'agent' && isSingle(previous)) {
     // A list with only the new entry would replace a board.
-    throw new HttpError(400, `„${name}“ ist keine Liste.`);
+    const text = `„${name}“ ist keine Liste. Einen neuen Eintrag in einer Liste darin schreibst du mit merge und rev dazu.`;
+    throw new HttpError(400, text);
   }
   const enteredBy = nowEnteredBy(spec, writer, row?.entered_by ?? null);
   const filler = fillerOf(store, artifactId, name, enteredBy);

@@ -35,7 +35,7 @@ import type { MailAttachment, PlannedFile, UrlFile } from '#services/approval/po
 import type { ClassificationContext } from '#services/approval/policy/record.ts';
 import { MAIL_ATTACHMENTS_MAX } from '#services/apps/builtin/index.ts';
 import { computerKey, roundComputerKey } from '#services/computers/keys.ts';
-import { mayBeVersions } from '#services/files/attachments/names.ts';
+import { versionTest } from '#services/files/attachments/names.ts';
 import { OUTPUTS_DIR } from '#services/files/media/outputs-scan.ts';
 import { DATA_URL_MAX, isMedium, mimeFromName } from '#services/files/media/types.ts';
 import { type RunFolderPath, runFolderName, runFolderPath } from '#services/projects/paths.ts';
@@ -313,11 +313,12 @@ export function newerResults(
   const anchor = tasks.mountRoot(null, folder);
   if (!anchor || !statInside(folder, anchor, anchor)) return [];
   const entries = readDirSafely(realPath(anchor), relative(anchor, folder).split(sep)) ?? [];
+  const isVersion = versionTest(name);
   const versions = entries.flatMap((entry) => {
     const isNewer = entry.kind === 'file' && entry.mtimeMs > time.getTime();
     // Agents read these names, and cannot read hidden files.
     const isPlain = !entry.name.startsWith('.') && inertLine(entry.name) === entry.name;
-    return isNewer && isPlain && mayBeVersions(entry.name, name) ? entry : [];
+    return isNewer && isPlain && isVersion(entry.name) ? entry : [];
   });
   return versions
     .sort((a, b) => b.mtimeMs - a.mtimeMs)

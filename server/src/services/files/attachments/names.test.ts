@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest';
-import { isText, kindOf, mayBeVersions, safeName } from './names.ts';
+import { isText, kindOf, safeName, versionTest } from './names.ts';
 
 it.each<[string | null, string, string]>([
   ['../../etc/passwd', 'application/octet-stream', 'passwd'],
@@ -47,5 +47,5 @@ it.each([
   ['Bericht 2027-01-04.pdf', 'Bericht 2027-01-11.pdf', false],
   ['Entwurf.pdf', 'Angebot.pdf', false],
 ])('%s and %s may be versions of one document: %s', (one, other, expected) => {
-  expect([mayBeVersions(one, other), mayBeVersions(other, one)]).toEqual([expected, expected]);
+  expect([versionTest(one)(other), versionTest(other)(one)]).toEqual([expected, expected]);
 });

@@ -97,11 +97,18 @@ function shorten(name: string): string {
 }
 
 /**
- * Whether two files may be versions of one document, going by their names: "Angebot.docx" and "angebot_neu-2.pdf", or
- * "Angebot.pdf" and "Angebot Ott final.pdf". One name then has all words of the other.
+ * Returns a test for the names of files that may be versions of one document with this file: "Angebot.docx" and
+ * "angebot_neu-2.pdf", or "Angebot.pdf" and "Angebot Ott final.pdf". One name then has all words of the other.
  */
-export function mayBeVersions(one: string, other: string): boolean {
-  return addedWords(one, other).length === 0 || addedWords(other, one).length === 0;
+export function versionTest(name: string): (other: string) => boolean {
+  const words = wordsOf(name);
+  return (other) => {
+    // A large team has sent very many files, and most names have nothing in common.
+    const lowered = other.normalize('NFC').toLowerCase();
+    if (!words.some((word) => lowered.includes(word))) return false;
+    const others = wordsOf(other);
+    return words.every((word) => others.includes(word)) || others.every((word) => words.includes(word));
+  };
 }
 
 /** The words of a file's name that are not in another one, except those that only tell versions apart. */

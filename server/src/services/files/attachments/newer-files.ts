@@ -4,7 +4,7 @@
  *
  * People rename what they correct, and files for different customers often share a name. What tells them apart is what
  * each was made for (`orderOf`). A newer file counts as a version of this one
- * - if its name may be that of a version (`mayBeVersions`),
+ * - if its name may be that of a version (`versionTest`),
  * - if it is from a place that knows this one: the same chat, project or task, or a chat that has had this very file,
  * - if it was asked for when this one or its draft was there already (`isAskedLater`),
  * - and if nothing tells that it is for somebody else (`isForOthers`). In doubt, people see the card and decide.
@@ -27,7 +27,7 @@ import { approvalFilesKey, type PlannedFile } from '#services/approval/policy/pl
 import { newerResults } from '#services/tasks/files.ts';
 import { asText } from '#services/text.ts';
 import { SEARCHED_MAX } from './limits.ts';
-import { addedWords, mayBeVersions } from './names.ts';
+import { addedWords, versionTest } from './names.ts';
 import { customerIn, type Order, orderOf, originOf } from './origins.ts';
 import { storedFile } from './read.ts';
 import { ATTACHMENTS } from './write.ts';
@@ -55,14 +55,13 @@ export function withNewer(
   const { store } = engine;
   const projectId = (taskId ? store.task(taskId)?.projectId : store.chatProject(chatId)) ?? null;
   const place = { chatId, taskId, projectId };
-  const names = store
-    .attachmentNames()
-    .filter((name) => files.some((file) => mayBeVersions(name, file.name)));
+  const tests = files.map(({ name }) => versionTest(name));
+  const names = store.attachmentNames().filter((name) => tests.some((isVersion) => isVersion(name)));
   const named = store.filesNamed(names, store.principalOf(chatId), place, SEARCHED_MAX);
   const askedFiles = lazily(() => store.askedFiles(approvalFilesKey('')));
   const search: Search = { engine, place, sent: files, input, askedFiles, hashes: new Map(), bytesRead: 0 };
-  return files.map((file) => {
-    const versions = named.filter(({ name }) => mayBeVersions(name, file.name));
+  return files.map((file, nr) => {
+    const versions = named.filter(({ name }) => tests[nr]?.(name));
     const newer = newerThan(search, file, versions);
     return newer ? { ...file, newer, newerPath: pathOf(engine, newer) } : file;
   });

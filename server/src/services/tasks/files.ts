@@ -9,6 +9,7 @@ import { closeSync, fstatSync } from 'node:fs';
 import { basename, dirname, join, relative, resolve, sep } from 'node:path';
 import { sizeText } from '@norv/shared/format';
 import type { Attachment } from '@norv/shared/records/message';
+import type { Project } from '@norv/shared/records/project';
 import type { Task } from '@norv/shared/records/task';
 import { OWNER_ID } from '@norv/shared/team/people';
 import { HttpError } from '#base/http-error.ts';
@@ -63,6 +64,12 @@ export interface OutputProject {
   folder: string;
   /** Commits these files for the agent that made them. */
   commit(files: readonly string[]): Promise<unknown>;
+}
+
+interface ProjectResult {
+  path: string;
+  data: Buffer;
+  modified: Date;
 }
 
 /** The folder in a project that holds the files of its tasks. */
@@ -304,12 +311,14 @@ export function newerInProject(
  * first, and only the newest few, because they are read.
  */
 export function newerResults(
-  { tasks }: Pick<Engine, 'tasks'>,
-  projectFolder: string,
+  engine: TaskFilesEngine,
+  project: Project,
   name: string,
   time: Date,
-): { path: string; data: Buffer; modified: Date }[] {
-  const folder = join(projectFolder, RESULTS_DIR);
+): ProjectResult[] {
+  if (project.location === 'external') return newerInOwnFolder(engine, project, name, time);
+  const { tasks, projects } = engine;
+  const folder = join(projects.folder(project), RESULTS_DIR);
   const anchor = tasks.mountRoot(null, folder);
   if (!anchor || !statInside(folder, anchor, anchor)) return [];
   const entries = readDirSafely(realPath(anchor), relative(anchor, folder).split(sep)) ?? [];
@@ -328,6 +337,29 @@ export function newerResults(
       const content = readWithTime(path, folder, anchor, MAIL_ATTACHMENTS_MAX);
       return content ? { path, ...content } : [];
     });
+}
+
+/**
+ * A person's own folder has no place for results, so this looks where tasks have reported the file. Several of its
+ * folders may have files of one name for different customers, and then none counts.
+ */
+function newerInOwnFolder(
+  { tasks, store, projects }: TaskFilesEngine,
+  project: Project,
+  name: string,
+  time: Date,
+): ProjectResult[] {
+  const folder = projects.folder(project);
+  const anchor = tasks.mountRoot(null, folder);
+  if (!anchor) return [];
+  const reported = store.resultCardsInProjects([project.id]).flatMap(({ files }) => files);
+  const paths = new Set(reported.map(({ path }) => join(folder, path)));
+  const found = [...paths].flatMap((path) => {
+    if (basename(path) !== name || !isVisibleBelow(folder, path)) return [];
+    const content = readWithTime(path, folder, anchor, MAIL_ATTACHMENTS_MAX);
+    return content ? { path, ...content } : [];
+  });
+  return found.length === 1 ? found.filter(({ modified }) => modified > time) : [];
 }
 
 export function writeIn(

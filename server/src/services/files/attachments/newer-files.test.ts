@@ -1,6 +1,7 @@
 import { mkdirSync, utimesSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import type { NewerFile } from '@norv/shared/records/approval';
+import type { Card } from '@norv/shared/records/cards';
 import { OWNER_ID } from '@norv/shared/team/people';
 import { expect, test } from 'vitest';
 import { sha256Hex } from '#base/sha256.ts';
@@ -399,6 +400,44 @@ test('a person has changed the file of a project on their own computer, and some
   expect(newer(), 'the chat has had no file of the project').toBeUndefined();
   await file('human', ben, '09:00', 'Entwurf');
   expect(newer()).toMatchObject({ created: at('10:05'), path: `results/${NAME}` });
+});
+
+test("a person has changed a result in the project's folder on their own computer", async () => {
+  const { engine, store, ben, clara, file, task, newer } = scene();
+  const project = testProject(store, 'prj_1', {
+    location: 'external',
+    deviceId: 'dev_1',
+    path: '/home/o/Kunde',
+  });
+  statement(store.db, 'UPDATE chats SET project_id = ?').run(project);
+  const taskId = task(clara, '09:00');
+  statement(store.db, 'UPDATE tasks SET project_id = ? WHERE id = ?').run(project, taskId);
+  const report = (...paths: string[]) => {
+    const files = paths.map((path) => ({ name: path, path }));
+    const card: Card = { type: 'result', taskId, title: '', content: '', files, links: [], status: 'new' };
+    store.addMessage({
+      chatId: clara.chat.id,
+      author: 'agent',
+      agentId: clara.agent.id,
+      taskId,
+      text: '',
+      card,
+    });
+  };
+  const folder = join(engine.projects.deviceRoot, project, 'mirror');
+  const write = (path: string, clock: string) => {
+    mkdirSync(dirname(join(folder, path)), { recursive: true });
+    writeFileSync(join(folder, path), 'neu');
+    utimesSync(join(folder, path), new Date(), new Date(at(clock)));
+  };
+  await file('agent', ben, '10:00', 'alt');
+  report(NAME, `Lieferung/${NAME}`);
+  write(`Lieferung/${NAME}`, '09:55');
+  expect(newer(), 'it is older').toBeUndefined();
+  write(`Lieferung/${NAME}`, '10:05');
+  expect(newer()).toMatchObject({ projectId: project, path: `Lieferung/${NAME}` });
+  write(NAME, '10:05');
+  expect(newer(), 'two customers may have files of that name').toBeUndefined();
 });
 
 /** Writes the file among the results of the project. */

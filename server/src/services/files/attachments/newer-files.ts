@@ -265,7 +265,7 @@ function projectVersions(
     const project = id && engine.store.project(id);
     const folder = project && engine.projects.folder(project);
     if (!folder) return [];
-    return newerResults(engine, folder, name, new Date(time)).map(({ data, modified, path }) => ({
+    return newerResults(engine, project, name, new Date(time)).map(({ data, modified, path }) => ({
       ...{
         name: basename(path),
         size: data.length,

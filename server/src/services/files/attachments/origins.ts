@@ -31,7 +31,7 @@ function newerPlace(engine: AboutEngine, { id, chatId, name }: Attachment): stri
   const project = engine.store.project(engine.store.chatProject(chatId) ?? '');
   const file = project && storedFile(engine, id);
   const time = file && statusOf(file.path)?.mtime;
-  const [newer] = time ? newerResults(engine, engine.projects.folder(project), name, time) : [];
+  const [newer] = time ? newerResults(engine, project, name, time) : [];
   return newer && file && !readStored(file)?.equals(newer.data)
     ? `im Projekt liegt inzwischen eine neuere Datei: ${newer.path}`
     : '';

@@ -1,7 +1,7 @@
 import { fields, parseJson, textOf } from '@norv/shared/json';
 import type { CardOf } from '@norv/shared/records/cards';
 import type { Timestamp } from '@norv/shared/records/timestamp';
-import { statement, valueStatement } from '../statements.ts';
+import { statement } from '../statements.ts';
 import { attachmentsOf } from './attachments.ts';
 import { cardField } from './card-sql.ts';
 import type { Store } from './index.ts';
@@ -32,18 +32,6 @@ export const words = {
       'SELECT created, rowid FROM messages WHERE id = ? AND chat_id = coalesce(?, chat_id)',
     ).get(messageId, chat);
     return row ? [row.created, row.rowid] : null;
-  },
-
-  /** When the turn began that has written an agent's newest answer in the chat. Null if there is none. */
-  lastAnswerBegun(this: Store, chat: string): Timestamp | null {
-    return (
-      valueStatement<Timestamp>(
-        this.db,
-        `SELECT r.start FROM messages m JOIN runs r ON r.id = m.run_id
-         WHERE m.chat_id = ? AND m.author = 'agent' AND m.status = 'done' AND r.kind = 'short'
-         ORDER BY m.created DESC, m.rowid DESC LIMIT 1`,
-      ).get(chat) ?? null
-    );
   },
 
   /** The ids and times of the messages that `humanMessages` would return, in the same order. Each turn asks for them. */

@@ -12,7 +12,7 @@ import type { Bubble, RunTimer } from '../types.ts';
 import { sessionOf } from './prepare.ts';
 import { toolLabel } from './tool-label.ts';
 import { type Answer, isStopped, type Turn, type TurnProcess } from './turn.ts';
-import { noteAnswered } from './unanswered.ts';
+import { noteAnswered, noteOthersRead } from './unanswered.ts';
 
 /** The events that only a model that has read the prompt can cause. */
 const SIGNS_OF_READING: ReadonlySet<RunEvent['type']> = new Set(['text', 'toolStart', 'tool', 'done']);
@@ -28,7 +28,10 @@ const SAVE_EVERY_MS = 500;
 export function noteRead(engine: Engine, turn: Turn, answer: Answer): void {
   if (answer.wasRead) return;
   answer.wasRead = true;
-  noteAnswered(engine, turn, answer, turn.options.onRead);
+  noteAnswered(engine, turn, answer, () => {
+    noteOthersRead(engine, turn, answer);
+    turn.options.onRead?.();
+  });
   turn.options.call?.onRead?.();
 }
 

@@ -11,7 +11,6 @@
 
 import type { Chat } from '@norv/shared/records/chat';
 import type { Attachment } from '@norv/shared/records/message';
-import type { Timestamp } from '@norv/shared/records/timestamp';
 import { skipDuringOutage } from '#db/outage.ts';
 import type { WaitingTurn } from '#db/store/waiting-turns.ts';
 import type { Place, Said } from '#db/store/words.ts';
@@ -19,7 +18,12 @@ import { inertLine } from '#prompts/result-block.ts';
 import { lines, sections } from '#prompts/text.ts';
 import { correctedIn } from '#services/approval/handed-over.ts';
 import { historyLines, laterWords, quotedWhole } from '#services/approval/later-words.ts';
-import { type PromptReader, saidAfter } from '#services/approval/unread-words.ts';
+import {
+  notePromptRead,
+  type PromptReader,
+  readElsewhere,
+  saidAfter,
+} from '#services/approval/unread-words.ts';
 import { ATTACHMENTS_PER_MESSAGE } from '#services/files/attachments/index.ts';
 import { ageNote } from '#services/message-age.ts';
 import { userLabel } from '#services/people/profile.ts';
@@ -155,7 +159,7 @@ export function saidToColleagues(engine: Engine, { chat, fromMessage, options }:
   const { store } = engine;
   const [previous] = fromMessage ? store.humanMessages(chat.id, 2, fromMessage) : [];
   const place = previous && previous.id !== fromMessage ? store.placeOf(previous.id) : null;
-  if (!place || isLongAgo(engine, place[0])) return [];
+  if (!place || Date.parse(place[0]) < engine.now().getTime() - PAUSE_MS) return [];
   const chats = correctedIn(engine, chat.id, previous?.id ?? null);
   return namingOthers(engine, chat, saidAfter(engine, chats, place, { ownChat: chat.id }));
 }
@@ -202,48 +206,40 @@ export function withUnread(
  * the prompt quotes. Call while the prompt is built.
  */
 export function readerOf(engine: Engine, turn: Turn, quoted: readonly Said[]): PromptReader {
-  const { chat, external, fromMessage, options } = turn;
-  // A wake-up in a call is announced without the list of words that it quotes.
-  const isAlone = external || options.call?.wakeCall;
+  const { chat, fromMessage, options } = turn;
   return {
-    chats: [chat.id, ...(isAlone ? [] : correctedIn(engine, chat.id, fromMessage))],
+    chats: [chat.id, ...(readsOthers(turn) ? correctedIn(engine, chat.id, fromMessage) : [])],
     until: readHere(engine.store, turn),
-    elsewhere: readElsewhere(engine, turn),
+    // The prompt of a message has all that was said to colleagues since the message before.
+    elsewhere: options.messageId ? null : readElsewhere(engine, chat.id),
     quoted: quotedWhole(quoted),
   };
+}
+
+/** Records that the agent has read the turn's prompt, and with it what people have said to colleagues. */
+export function noteOthersRead(engine: Engine, turn: Turn, { reader }: Pick<Answer, 'reader'>): void {
+  if (readsOthers(turn)) notePromptRead(engine, turn.chat.id, reader);
+}
+
+/**
+ * Whether the agent has to know what people say to colleagues. In a round, they work in the same chat. A wake-up in a call
+ * is announced without the list of words that it quotes.
+ */
+function readsOthers({ external, options: { group, call } }: Turn): boolean {
+  return !external && !group && !call?.wakeCall;
 }
 
 /** The place up to which the agent knows its own chat. In a call, later words are a turn of their own. */
 function readHere(store: Engine['store'], turn: Turn): Place {
   const { bubble, chat, fromMessage, options } = turn;
-  if (options.call?.startedAt) return endOf(options.call.startedAt);
+  if (options.call?.startedAt) return [options.call.startedAt, Number.POSITIVE_INFINITY];
   // The prompt of a round was built just before its bubble, and the prompt of a wake-up has all messages until now.
   const read = options.group
     ? bubble?.messageId
     : isWakeUp(turn)
       ? store.messages(chat.id, 1, true)[0]?.id
       : (newestMessage(turn) ?? fromMessage);
-  return (read && store.placeOf(read)) || endOf('');
-}
-
-/**
- * The place up to which an agent without a message knows what was said to colleagues. Its prompt does not tell that, apart
- * from what it quotes, so the agent knows it from its last answer. Null if that place is the same as in its own chat.
- */
-function readElsewhere(engine: Engine, turn: Turn): Place | null {
-  const { chat, options } = turn;
-  if (!options.call && !isWakeUp(turn)) return null;
-  const begun = engine.store.lastAnswerBegun(chat.id) ?? '';
-  return options.call && isLongAgo(engine, begun) ? null : endOf(begun);
-}
-
-/** The place after all messages of this time. */
-function endOf(time: Timestamp): Place {
-  return [time, Number.POSITIVE_INFINITY];
-}
-
-function isLongAgo(engine: Engine, time: Timestamp): boolean {
-  return Date.parse(time) < engine.now().getTime() - PAUSE_MS;
+  return (read && store.placeOf(read)) || ['', 0];
 }
 
 /** Whether the turn has no message, and its prompt does not show the conversation either. */

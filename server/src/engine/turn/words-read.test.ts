@@ -44,7 +44,7 @@ async function withColleague() {
   };
   /** Waits for a turn of the agent. `heldBy` returns the words with which its next order to Ben is refused, if any. */
   const turn = async (index: number) => {
-    const { input, send } = await run(index);
+    const { input, send, answer } = await run(index);
     const heldBy = async () => {
       later();
       const id = new Date().toISOString();
@@ -54,7 +54,12 @@ async function withColleague() {
       const { result } = await mcpRequest(input.tools?.norvMcpUrl, 'tools/call', params);
       return /geschrieben:\n- (.*)\nDiese Aktion/s.exec(result?.content?.[0]?.text ?? '')?.[1];
     };
-    return { prompt: input.prompt, heldBy };
+    const end = async () => {
+      answer();
+      await whenIdle(engine);
+      post();
+    };
+    return { prompt: input.prompt, heldBy, end };
   };
   return { engine, agent, chat, bens, taskId, say, correct, promise, turn };
 }
@@ -112,13 +117,17 @@ it.each<[string, boolean, (scene: Scene) => unknown]>([
 ])('a correction holds the agent back unless its prompt has it: %s (%s)', async (_cause, isQuoted, start) => {
   const scene = await withColleague();
   start(scene);
-  const { prompt, heldBy } = await scene.turn(1);
+  const { prompt, heldBy, end } = await scene.turn(1);
   expect(prompt.includes('Doch Gold')).toBe(isQuoted);
   if (!isQuoted) expect(await heldBy()).toBe('(an Ben) Doch Gold');
   expect(await heldBy()).toBeUndefined();
   scene.correct('Halt');
   expect(await heldBy()).toBe('(an Ben) Halt');
   expect(await heldBy()).toBeUndefined();
+  await end();
+  scene.engine.wake(scene.agent.id, { kind: 'heartbeat' });
+  const next = await scene.turn(2);
+  expect(await next.heldBy()).toBeUndefined();
 });
 
 it('a correction that the prompt had to shorten holds the agent back', async () => {

@@ -76,15 +76,6 @@ it('reads each word once, and before a late approval also what it knows from bef
   expect(held()).toMatch(/geschrieben:\n- Halt!\nDiese/);
 });
 
-it('reads a correction elsewhere once in all turns of a call', () => {
-  const { engine, source, reader, say } = reading();
-  const nextTurn = { until: reader.until, elsewhere: [at(5), 0] } as const;
-  say(source, 7);
-  const held = () => heldByWords(engine, Object.assign(reader, nextTurn), new UnreadNews());
-  expect(held()).toContain('Halt!');
-  expect(held()).toBeNull();
-});
-
 it('hears a refusal in words before the use of an older approval, although a newer one was held back', () => {
   const { engine, store, own, reader, say } = reading();
   const card = (minute: number) => ({

@@ -39,7 +39,7 @@ export interface Reader {
   chats: readonly string[];
   /** The place up to which the agent has read these conversations. Null if it need not read any words here. */
   until: Place | null;
-  /** An earlier place if the agent has read less of the other conversations than of its own. */
+  /** The place up to which it has read all but the first, its own. Null if that is the same place. */
   elsewhere: Place | null;
   /** The later words that the agent's prompt quotes. */
   quoted: readonly Said[];
@@ -50,6 +50,9 @@ export interface Reader {
 export function newReader(): Reader {
   return { chats: [], until: null, elsewhere: null, quoted: [], told: {} };
 }
+
+/** The prefix of the key for the time up to which a chat's agent has read the other conversations. Its id follows. */
+const READ_KEY = 'chat:words-read:';
 
 /** How long an action waits at most for the end of a sentence and its recognition. */
 const SENTENCE_MS = 8000;
@@ -65,14 +68,9 @@ const WORDS_MAX = 200;
  * later.
  */
 export function unreadWords(engine: WordsEngine, reader: Reader, approval?: Decision | null): Said[] {
-  const { chats, until, elsewhere, quoted, told } = reader;
+  const { chats, until, told } = reader;
   if (!until) return [];
-  const [ownChat, ...others] = chats;
-  const inPrompt = new Set(quoted.map(keyOf));
-  const unread = [
-    ...saidAfter(engine, chats.slice(0, 1), until),
-    ...saidAfter(engine, others, elsewhere ?? until, { ownChat }),
-  ].filter((said) => !inPrompt.has(keyOf(said)) && !Object.hasOwn(told, keyOf(said)));
+  const unread = [...saidAfter(engine, chats.slice(0, 1), until), ...unreadElsewhere(engine, reader)];
   const { messageId = null, taskId, decided = null } = approval ?? {};
   const card = messageId && decided ? engine.store.placeOf(messageId) : null;
   if (!card || !decided) return unread.sort(byTime);
@@ -81,6 +79,25 @@ export function unreadWords(engine: WordsEngine, reader: Reader, approval?: Deci
     (said) => said.created < decided && !known.has(keyOf(said)) && (told[keyOf(said)] ?? '') < decided,
   );
   return [...before, ...unread].sort(byTime);
+}
+
+function unreadElsewhere(engine: WordsEngine, { chats, until, elsewhere, quoted }: PromptReader): Said[] {
+  const [ownChat, ...others] = chats;
+  const after = elsewhere ?? until;
+  if (!after || others.length === 0) return [];
+  const known = new Set(quoted.map(keyOf));
+  return saidAfter(engine, others, after, { ownChat }).filter((said) => !known.has(keyOf(said)));
+}
+
+/** The place up to which the chat's agent has read the other conversations. Null if that is not known. */
+export function readElsewhere({ store }: Pick<Engine, 'store'>, chatId: string): Place | null {
+  const time = store.readSetting(READ_KEY + chatId)?.value;
+  return time ? [time, Number.POSITIVE_INFINITY] : null;
+}
+
+/** Records that the agent has read its prompt, unless people have said something elsewhere that it lacks. */
+export function notePromptRead(engine: WordsEngine, chatId: string, reader: PromptReader): void {
+  if (unreadElsewhere(engine, reader).length === 0) engine.store.writeSetting(READ_KEY + chatId, now());
 }
 
 /**
@@ -190,7 +207,9 @@ export function heldByWords(
 ): string | null {
   const words = unreadWords(engine, reader, approval);
   if (words.length === 0) return news.unread();
-  Object.assign(reader, afterReading(reader, words));
+  Object.assign(reader, afterReading(reader, words), { elsewhere: null });
+  const [ownChat, ...others] = reader.chats;
+  if (others.length > 0) engine.store.writeSetting(READ_KEY + ownChat, now());
   const since = approval ? 'Zwischen der Karte und diesem Aufruf' : 'Inzwischen';
   const said = words.some(({ id }) => id === null) ? 'geschrieben oder gesagt' : 'geschrieben';
   const note = lines(

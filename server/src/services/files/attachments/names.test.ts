@@ -44,7 +44,9 @@ it.each([
   ['Angebot Ott.pdf', 'Angebot Ott mit Skonto.pdf', true],
   ['Angebot Ott.pdf', 'Angebot Egli.pdf', false],
   ['Rechnung-1043.pdf', 'Rechnung-1044.pdf', false],
-  ['Bericht 2027-01-04.pdf', 'Bericht 2027-01-11.pdf', false],
+  ['Rechnung 2027-0112.pdf', 'Rechnung 2027-0113.pdf', false],
+  ['Bericht 2027-01.pdf', 'Bericht 2027-02.pdf', false],
+  ['Angebot_Ott_2027-01-11.pdf', '12.01.2027 Angebot Ott.pdf', true],
   ['Entwurf.pdf', 'Angebot.pdf', false],
 ])('%s and %s may be versions of one document: %s', (one, other, expected) => {
   expect([versionTest(one)(other), versionTest(other)(one)]).toEqual([expected, expected]);

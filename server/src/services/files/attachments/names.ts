@@ -119,12 +119,17 @@ export function addedWords(name: string, other: string): string[] {
 
 function wordsOf(name: string): string[] {
   const stem = stemOf(name).normalize('NFC').toLowerCase();
-  const words = stem.replace(VERSION_NUMBER, '').match(/[\p{L}\d]+/gu) ?? [stem];
+  const words = stem
+    .replace(DAY, ' ')
+    .replace(VERSION_NUMBER, '')
+    .match(/[\p{L}\d]+/gu) ?? [stem];
   const others = words.filter((word) => !VERSION_WORD.test(word));
   return others.length > 0 ? others : words;
 }
 
-/** The end of "Angebot-2" and "Angebot (1)", but not of "Rechnung-1043" or "Bericht 2027-01-04". */
+/** The day in "Angebot 2027-01-11" and "11.01.2027_Angebot". A correction often gets the day on which it was made. */
+const DAY = /(?<!\d)(?:20\d\d([-_.]?)[01]\d\1[0-3]\d|[0-3]\d([-_.])[01]\d\2(?:20)?\d\d)(?!\d)/g;
+/** The end of "Angebot-2" and "Angebot (1)", but not of "Rechnung-1043" or "Bericht 2027-01". */
 const VERSION_NUMBER = /(?:(?<!\d)[-_]\d{1,2}| ?\(\d{1,2}\))$/;
 const VERSION_WORD =
   /^(?:neue?|alt|entwurf|final|fassung|version|v|kopie|korrektur|korrigiert|überarbeitet|aktuell)\d*$/;

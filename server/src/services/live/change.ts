@@ -70,7 +70,24 @@ function missingParts(before: unknown, after: unknown): unknown[] {
     // Lists and missing objects were compared above.
     return typeof part === 'string' || (isRecord(part) && isRecord(next)) ? missingParts(part, next) : [];
   });
-  return [...missingEntries(before, after), ...inEntries, ...inFields];
+  const missing = missingEntries(before, after);
+  if (missing.length === 0) return [...inEntries, ...inFields];
+  const unnamed = new Map(listedIn(after).map((entry) => [textAround(entry), entry]));
+  const inUnnamed = missing.flatMap((entry) => {
+    const text = isEntry(entry) ? null : textAround(entry);
+    return text !== null && unnamed.has(text) ? missingParts(entry, unnamed.get(text)) : [entry];
+  });
+  return [...inUnnamed, ...inEntries, ...inFields];
+}
+
+/**
+ * Returns an entry as text without its lists of entries that have ids: a column without an id is the same one if only
+ * its cards have changed. Null if there is nothing else in it.
+ */
+function textAround(entry: unknown): string | null {
+  const isList = (value: unknown) => Array.isArray(value) && value.every(isEntry);
+  const others = Object.entries(fields(entry)).filter(([, value]) => !isList(value));
+  return others.length > 0 ? jsonText(others) : null;
 }
 
 function changeLines(before: unknown, after: unknown, former: FormerStates): string[] {

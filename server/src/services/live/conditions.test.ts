@@ -1,7 +1,7 @@
 import type { LiveRuleWhen } from '@norv/shared/records/live';
 import { expect, test } from 'vitest';
 import { appValue } from './app-value.ts';
-import { describeChange } from './change.ts';
+import { describeChange, lostParts } from './change.ts';
 import { evaluateCondition, pathValue, triggerKind, triggerWhenText } from './conditions.ts';
 
 test('a path can read own fields and lengths, but no inherited properties', () => {
@@ -103,6 +103,14 @@ test('a change names the card of a board or the task of a day that has changed, 
   const week = (price: number) =>
     Object.fromEntries(Array.from({ length: 7 }, (_, day) => [day, Array(40).fill({ ...oven, price })]));
   expect(describeChange({ week: week(1) }, { week: week(2) })?.length).toBeLessThan(2100);
+});
+
+test.each([
+  [[{ name: 'Offen', cards: [{ id: 1 }, { id: 2 }] }], [{ name: 'Offen', cards: [{ id: 2 }] }], [{ id: 1 }]],
+  [[{ day: 'Mo', tasks: ['Kasse'] }], [{ day: 'Mo', tasks: [] }], [{ day: 'Mo', tasks: ['Kasse'] }]],
+  [[5], [7], [5]],
+])('of %j, %j lacks %j', (before, after, lost) => {
+  expect(lostParts(before, after)).toEqual(lost);
 });
 
 test('a change of an order that a shop has sent several times is compared with its latest state', () => {

@@ -353,6 +353,26 @@ test('an agent that moves a card keeps its price, deletes one only with remove, 
   });
 });
 
+test('an agent that moves a card between columns without ids reads nothing of missing columns', async () => {
+  const { live, ada, chat, edit } = wakeScene({ datasets: { board: { writable: 'user' } } });
+  const board = (open: object[], done: object[]) => ({
+    columns: [
+      { name: 'Offen', cards: open },
+      { name: 'Fertig', cards: done },
+    ],
+  });
+  const [oven, clay] = [
+    { id: 1, title: 'Ofen', price: 5 },
+    { id: 2, title: 'Ton' },
+  ];
+  edit('board', board([oven, clay], []));
+  const move = { name: 'board', op: 'merge', value: board([{ id: 2 }], [{ id: 1 }]), rev: 1 };
+  expect(await call(live.tool(ada, chat.id), move)).not.toContain('fehlen');
+  expect(live.values('art_1').board).toEqual(board([clay], [oven]));
+  const removal = { name: 'board', op: 'remove', value: 2, rev: 2 };
+  expect(await call(live.tool(ada, chat.id), removal)).toContain(`>${JSON.stringify([clay])}</missing>`);
+});
+
 test('an agent that knows only an earlier list gives its new entry no id that another one has got since', async () => {
   const { live, ada, chat, edit } = wakeScene({ datasets: { tasks: { writable: 'user' }, figures: {} } });
   const add = (name: string, id: number | string) =>

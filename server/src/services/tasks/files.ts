@@ -24,8 +24,10 @@ import {
   readWithTime,
   realPath,
   statInside,
+  statusOf,
   writeInside,
 } from '#base/safe-fs/index.ts';
+import { names } from '#base/safe-fs/open.ts';
 import { sha256Hex } from '#base/sha256.ts';
 import type { ApprovalRow } from '#db/store/approvals.ts';
 import type { Engine } from '#engine/index.ts';
@@ -316,50 +318,43 @@ export function newerResults(
   name: string,
   time: Date,
 ): ProjectResult[] {
-  if (project.location === 'external') return newerInOwnFolder(engine, project, name, time);
-  const { tasks, projects } = engine;
-  const folder = join(projects.folder(project), RESULTS_DIR);
-  const anchor = tasks.mountRoot(null, folder);
-  if (!anchor || !statInside(folder, anchor, anchor)) return [];
-  const entries = readDirSafely(realPath(anchor), relative(anchor, folder).split(sep)) ?? [];
+  const folder = engine.projects.folder(project);
+  const anchor = engine.tasks.mountRoot(null, folder);
+  if (!anchor || !statusOf(anchor)) return [];
+  const places = project.location === 'external' ? reportedPlaces(engine, project, name) : [RESULTS_DIR];
   const isVersion = versionTest(name);
-  const versions = entries.flatMap((entry) => {
-    const isNewer = entry.kind === 'file' && entry.mtimeMs > time.getTime();
-    // Agents read these names, and cannot read hidden files.
-    const isPlain = !entry.name.startsWith('.') && inertLine(entry.name) === entry.name;
-    return isNewer && isPlain && isVersion(entry.name) ? entry : [];
+  const found = places.flatMap((place) => {
+    const entries = readDirSafely(realPath(anchor), names(relative(anchor, join(folder, place)))) ?? [];
+    const versions = entries.flatMap((entry) => {
+      // Agents read these names, and cannot read hidden files.
+      const isPlain = !entry.name.startsWith('.') && inertLine(entry.name) === entry.name;
+      const path = join(folder, place, entry.name);
+      return entry.kind === 'file' && isPlain && isVersion(entry.name) ? { path, time: entry.mtimeMs } : [];
+    });
+    return versions.length > 0 ? [versions] : [];
   });
+  // Several of a person's folders may have files of one name for different customers, and then none counts.
+  const [versions = []] = found.length === 1 ? found : [];
   return versions
-    .sort((a, b) => b.mtimeMs - a.mtimeMs)
+    .filter((version) => version.time > time.getTime())
+    .sort((a, b) => b.time - a.time)
     .slice(0, NEWER_RESULTS_MAX)
-    .flatMap((entry) => {
-      const path = join(folder, entry.name);
+    .flatMap(({ path }) => {
       const content = readWithTime(path, folder, anchor, MAIL_ATTACHMENTS_MAX);
       return content ? { path, ...content } : [];
     });
 }
 
-/**
- * A person's own folder has no place for results, so this looks where tasks have reported the file. Several of its
- * folders may have files of one name for different customers, and then none counts.
- */
-function newerInOwnFolder(
-  { tasks, store, projects }: TaskFilesEngine,
-  project: Project,
-  name: string,
-  time: Date,
-): ProjectResult[] {
+/** The folders in which tasks have reported a result of this name. A person's own folder has no other place for results. */
+function reportedPlaces({ store, projects }: TaskFilesEngine, project: Project, name: string): string[] {
   const folder = projects.folder(project);
-  const anchor = tasks.mountRoot(null, folder);
-  if (!anchor) return [];
-  const reported = store.resultCardsInProjects([project.id]).flatMap(({ files }) => files);
-  const paths = new Set(reported.map(({ path }) => join(folder, path)));
-  const found = [...paths].flatMap((path) => {
-    if (basename(path) !== name || !isVisibleBelow(folder, path)) return [];
-    const content = readWithTime(path, folder, anchor, MAIL_ATTACHMENTS_MAX);
-    return content ? { path, ...content } : [];
-  });
-  return found.length === 1 ? found.filter(({ modified }) => modified > time) : [];
+  const paths = store
+    .resultCardsInProjects([project.id])
+    .flatMap(({ files }) => files.map(({ path }) => path));
+  const reported = paths.filter(
+    (path) => basename(path) === name && isVisibleBelow(folder, join(folder, path)),
+  );
+  return [...new Set(reported.map((path) => dirname(path)))];
 }
 
 export function writeIn(

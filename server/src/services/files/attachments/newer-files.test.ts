@@ -436,6 +436,8 @@ test("a person has changed a result in the project's folder on their own compute
   expect(newer(), 'it is older').toBeUndefined();
   write(`Lieferung/${NAME}`, '10:05');
   expect(newer()).toMatchObject({ projectId: project, path: `Lieferung/${NAME}` });
+  write('Lieferung/angebot_neu.txt', '10:07');
+  expect(newer()).toMatchObject({ path: 'Lieferung/angebot_neu.txt' });
   write(NAME, '10:05');
   expect(newer(), 'two customers may have files of that name').toBeUndefined();
 });

@@ -269,6 +269,18 @@ test('a copy that somebody has got lacks what its task has changed since', async
   expect([newer(), newer(ben.chat.id, [copy])]).toEqual([undefined, expect.anything()]);
 });
 
+test('a task has saved a correction under another name', async () => {
+  const { store, ben, say, file, task, newer } = scene();
+  const taskId = task(ben, '09:50');
+  await file('agent', ben, '10:00', 'alt', { taskId });
+  await file('agent', ben, '10:01', 'Anlage', { taskId, name: 'Angebot Anlage.txt' });
+  expect(newer(), 'made together').toBeUndefined();
+  const words = say(ben.chat.id, '10:05', 'Noch 3 % Skonto');
+  statement(store.db, 'UPDATE messages SET task_id = ? WHERE id = ?').run(taskId, words);
+  await file('agent', ben, '10:09', 'neu', { taskId, name: 'Angebot-v2.txt' });
+  expect(newer()).toMatchObject({ name: 'Angebot-v2.txt' });
+});
+
 test('of files for different customers that were handed over together, none is a newer version', async () => {
   const { engine, ben, clara, say, file, planned, newer } = scene();
   say(clara.chat.id, '09:55', 'Mach Angebote für Egli und Köln');

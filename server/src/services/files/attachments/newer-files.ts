@@ -207,13 +207,27 @@ function isForOthers(
   // Phones give all photos one name.
   if (source && (source.messageId === other.messageId || (isPhoto(source) && isPhoto(other)))) return true;
   // The agent would have replaced this file. Only a copy that somebody has got without the other one stays as it was.
-  if (own?.id === order.id && order.created)
+  if (own?.id === order.id && order.created && !isRenamedCorrection(store, older, other, order))
     return !isCopy || others.some(({ messageId }) => copies.some((one) => one.messageId === messageId));
   if (other.isHere && wentToOthers(search, other)) return true;
   return (
     isForOneOfMany(search, older, other.name) ||
     !isAbout(search, older, customerIn(store, order.text, other.name))
   );
+}
+
+/** Whether a person has written to the task between the two files, after which its agent has chosen another name. */
+function isRenamedCorrection(
+  store: Store,
+  { file, source }: Older,
+  other: NamedFile,
+  { id: taskId }: Order,
+): boolean {
+  if (!source || other.name === file.name) return false;
+  const { created: since } = source;
+  return store
+    .messagesForTask(taskId)
+    .some(({ author, created }) => author === 'human' && created > since && created < other.created);
 }
 
 /**

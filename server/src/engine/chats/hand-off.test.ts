@@ -280,9 +280,9 @@ describe('a hand-off', () => {
     const { id } = store.addMessage({ chatId: chat.id, author: 'agent', text: 'Hier' });
     const names = ['Flyer.pdf', 'Plakat.pdf'];
     engine.attachments.bind(await Promise.all(names.map((name) => upload(engine, chat.id, name, name))), id);
-    for (const name of names) {
+    for (const [nr, name] of [...names, 'Flyer Huber.pdf'].entries()) {
       writeFileSync(join(results, name), 'Plakat.pdf');
-      utimesSync(join(results, name), new Date(), new Date(Date.now() + 60_000));
+      utimesSync(join(results, name), new Date(), new Date(Date.now() + (nr + 1) * 60_000));
     }
     const fromMessage = engine.sendMessage(chat.id, 'Ben soll beide verschicken').id;
     handOff(engine, { chat, agent: ada.agent }, 'Ben', {}, '', [], { fromMessage });

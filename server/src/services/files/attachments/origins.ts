@@ -3,6 +3,7 @@
  * different customers, or one is a correction of the other.
  */
 
+import { basename } from 'node:path';
 import type { Attachment } from '@norv/shared/records/message';
 import type { Task } from '@norv/shared/records/task';
 import type { Timestamp } from '@norv/shared/records/timestamp';
@@ -14,6 +15,7 @@ import { inertLine, shortInertLine } from '#prompts/result-block.ts';
 import { chatsBefore, isHandOffCopy } from '#services/approval/handed-over.ts';
 import { newerResults } from '#services/tasks/files.ts';
 import { SEARCHED_MAX } from './limits.ts';
+import { addedWords } from './names.ts';
 import { storedFile } from './read.ts';
 
 type AboutEngine = Pick<Engine, 'store' | 'config' | 'projects' | 'tasks'>;
@@ -31,7 +33,9 @@ function newerPlace(engine: AboutEngine, { id, chatId, name }: Attachment): stri
   const project = engine.store.project(engine.store.chatProject(chatId) ?? '');
   const file = project && storedFile(engine, id);
   const time = file && statusOf(file.path)?.mtime;
-  const [newer] = time ? newerResults(engine, project, name, time) : [];
+  const results = time ? newerResults(engine, project, name, time) : [];
+  // "Angebot Ott" is no newer "Angebot" for everybody, and no person sees here which one the agent takes.
+  const newer = results.find(({ path }) => addedWords(basename(path), name).length === 0);
   return newer && file && !readStored(file)?.equals(newer.data)
     ? `im Projekt liegt inzwischen eine neuere Datei: ${newer.path}`
     : '';

@@ -99,7 +99,7 @@ test('an agent marks orders as done without losing the one that has just come', 
   // The orders still count as those of the webhook after an agent has changed them.
   expect(await call(tool, { name: 'orders', value: [] })).toContain('füllt auch ein Webhook');
   expect(await call(tool, { name: 'orders', op: 'merge', value: { id: '3', done: true } })).toContain(
-    'rev 5',
+    'aktualisiert',
   );
   expect(live.values('art_1').orders).toEqual([...done, { id: 3, done: true }]);
   // A shop that got no answer sends the same order again.
@@ -255,9 +255,7 @@ test('an agent reads, changes and moves the orders for which the page has no mor
   // The other old orders come back once the list is no longer nearly full.
   const rev = live.dataset('art_1', 'orders').rev + 1;
   const answer = await call(tool, { name: 'orders', op: 'remove', value: ids().slice(0, 50) });
-  expect(answer).toContain(
-    `rev ${rev}). Der Nutzer sieht es live. In die Liste sind ältere Einträge nachgerückt`,
-  );
+  expect(answer).toContain('Der Nutzer sieht es live. In die Liste sind ältere Einträge nachgerückt');
   expect([ids().length, ids().slice(0, 8), live.dataset('art_1', 'orders').older]).toEqual([
     497,
     [0, 1, 2, 3, 4, 5, 6, 9],
@@ -306,13 +304,18 @@ test('an agent that comments on a card keeps the comment that somebody has just 
   const comment = { name: 'cards', op: 'merge', value: { id: 1, notes: card('Bestellt', 'Bezahlt').notes } };
   expect(await call(tool, comment)).toContain('ersetzt eine ganze Liste ohne ids. Lies den Stand');
   expect(await call(tool, { ...comment, rev: 1 })).toContain('inzwischen geändert');
-  expect(await call(tool, { ...comment, value: { id: 1, done: true, tags: ['Ton'] } })).toContain('rev 3');
+  // With the new revision, its next change could replace the comment that it has not read.
+  expect(await call(tool, { ...comment, value: { id: 1, done: true, tags: ['Ton'] } })).toContain(
+    'aktualisiert (Brett). ',
+  );
   expect(live.values('art_1').cards).toEqual([
     { ...card('Bestellt', 'Kommt erst Freitag'), done: true, tags: ['Ton'] },
   ]);
   expect(await call(tool, { ...comment, rev: 3 })).toContain('rev 4');
   // Many agents send the whole card with what they change.
-  expect(await call(tool, { ...comment, value: { ...comment.value, done: false } })).toContain('rev 5');
+  expect(await call(tool, { ...comment, value: { ...comment.value, done: false } })).toContain(
+    'aktualisiert',
+  );
 });
 
 test('an agent that moves a card keeps its price, deletes one only with remove, and reads what it has done', async () => {

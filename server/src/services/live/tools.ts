@@ -225,15 +225,19 @@ function writeData(live: LiveArtifacts, { agentId }: LiveToolRun, args: Record<s
     notes = changed + (others && change.needsRead ? missingNote(live, artifact, name, change) : '');
   };
   const dataset = writeDataset(live, artifact.id, name, op, value, { ...writer, rev, check });
+  // Others may have written before a change without a revision. With the new one, the agent could replace what it has
+  // not read.
+  const isRead = op === 'set' || rev !== undefined;
+  const where = isRead ? `${artifact.title}, rev ${dataset.rev}` : artifact.title;
   if (op === 'merge' && isSame) {
-    return `In „${name}“ steht das schon so (${artifact.title}, rev ${dataset.rev}). Einträge löschst du mit remove.`;
+    return `In „${name}“ steht das schon so (${where}). Einträge löschst du mit remove.`;
   }
   const full = op === 'append' || dataset.filling ? fullText(live, artifact, dataset) : '';
   const isRefilled = live.dataset(artifact.id, name).rev > dataset.rev;
   const refilled = isRefilled
     ? ' In die Liste sind ältere Einträge nachgerückt: Lies sie neu, bevor du sie ersetzt.'
     : '';
-  return `„${name}“ aktualisiert (${artifact.title}, rev ${dataset.rev}). Der Nutzer sieht es live.${refilled}${notes}${full}${ownTriggersNote(live, artifact, ownTriggers)}`;
+  return `„${name}“ aktualisiert (${where}). Der Nutzer sieht es live.${refilled}${notes}${full}${ownTriggersNote(live, artifact, ownTriggers)}`;
 }
 
 /** A change that does not only add entries. */

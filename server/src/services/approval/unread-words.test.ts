@@ -59,6 +59,15 @@ it.each<[string, string[], (scene: ReturnType<typeof reading>) => unknown]>([
   expect(scene.texts()).toEqual(unread);
 });
 
+it('tells the agent to change its action at once after words to others, which reach it no second time', () => {
+  const { engine, own, source, reader, say } = reading();
+  const held = () => heldByWords(engine, reader, new UnreadNews());
+  say(own, 11, 'Nur vier');
+  expect(held()).not.toContain('gleich geändert auf');
+  say(source, 12, 'Nur drei');
+  expect(held()).toMatch(/- \(an Bo\) Nur drei\n.*gleich geändert auf/s);
+});
+
 it('reads each word once, and before a late approval also what it knows from before the click', () => {
   const { engine, store, own, reader, say } = reading();
   const messageId = putMessage(store, own, { author: 'agent', created: at(2) });

@@ -216,6 +216,8 @@ export function heldByWords(
     `${since} hat der Nutzer ${said}:`,
     ...wordLines(engine.store, reader, words),
     'Diese Aktion lief deshalb noch nicht. Spricht nichts davon gegen sie, ruf sie gleich noch einmal auf. Sonst lass sie, und sag dem Nutzer kurz, warum. Worauf du ihm noch nicht geantwortet hast, das bekommst du danach als eigene Nachricht — beantworte und erledige es erst dann.',
+    words.some(({ saidTo }) => saidTo) &&
+      'Nur was er anderen geschrieben hat („an …“), bekommst du oft nicht noch einmal. Will er die Aktion damit anders, ruf sie gleich geändert auf.',
   );
   news.told(note);
   return note;

@@ -181,8 +181,8 @@ test('an agent takes done orders out of a list that is too long to be read, and 
   expect(live.readText('art_1', ada)).not.toContain('rev 1');
   const tool = live.tool(ada, chat.id);
   expect(await call(tool, { name: 'orders', value: [] })).toContain('mit merge und remove');
-  expect(await call(tool, { name: 'orders', op: 'remove', value: [0, 999] })).toBe(
-    'Nicht gespeichert: In „orders“ fehlt ein Eintrag mit dieser id.',
+  expect(await call(tool, { name: 'orders', op: 'remove', value: [0, 999] })).toContain(
+    'Nicht gespeichert: In „orders“ fehlt ein Eintrag',
   );
   await call(tool, { name: 'orders', op: 'remove', value: ['0', 1] });
   await call(tool, { name: 'orders', op: 'remove', value: { id: 2 } });
@@ -374,6 +374,18 @@ test('an agent that moves a card between columns without ids reads nothing of mi
   expect(live.values('art_1').board).toEqual(board([clay], [oven]));
   const removal = { name: 'board', op: 'remove', value: 2, rev: 2 };
   expect(await call(live.tool(ada, chat.id), removal)).toContain(`>${JSON.stringify([clay])}</missing>`);
+});
+
+test('an agent that names a task in its list, to remove it, does not lose the whole list', async () => {
+  const { live, ada, chat, edit } = wakeScene({ datasets: { boats: { writable: 'user' } } });
+  const boats = [1, 2].map((id) => ({ id: `boat-${id}`, tasks: [{ id: 1 }, { id: 2, title: 'Gas' }] }));
+  edit('boats', boats);
+  const remove = (value: unknown) =>
+    call(live.tool(ada, chat.id), { name: 'boats', op: 'remove', value, rev: 1 });
+  expect(await remove({ id: 'boat-1', tasks: [{ id: 2 }] })).toContain('Gib nur die ids der Einträge an');
+  // Each boat has a task with this number.
+  expect(await remove(2)).toContain('lässt du mit set und rev weg');
+  expect(live.values('art_1').boats).toEqual(boats);
 });
 
 test('an agent that knows only an earlier list gives its new entry no id that another one has got since', async () => {

@@ -28,9 +28,11 @@ import { announce, announceKept, announceRemoval } from './announce.ts';
 import {
   appended,
   fillText,
+  givenEntries,
   givenIds,
   isSingle,
   type LongerList,
+  listedIn,
   missingEntries,
   withoutGiven,
   withoutIds,
@@ -270,6 +272,12 @@ function replaced(
 
 /** Removes entries by their ids: those of a list, or else those inside the value, such as the cards of a board. */
 function removed(name: string, previous: unknown, value: unknown, rev: number | undefined): Merged {
+  // An agent that names a card in its column, as it does to change one, would lose the whole column.
+  if (givenEntries(value).some((given) => listedIn(given).length > 0)) {
+    const text =
+      'remove nimmt ganze Einträge heraus, und dein Wert nennt auch welche in einer Liste darin. Gib nur die ids der Einträge an, die wegsollen.';
+    throw new HttpError(400, text);
+  }
   const list = isSingle(previous) ? null : withoutIds(listOf(previous), value);
   if (list) return { value: list, needsRead: false };
   const inside = withoutInside(previous, givenIds(value));
@@ -279,14 +287,10 @@ function removed(name: string, previous: unknown, value: unknown, rev: number | 
     const text = `Der Eintrag steht in „${name}“ in einer Liste darin. Lies den Stand mit \`artifact\` und gib rev an.`;
     throw new HttpError(400, text);
   }
-  if (isSingle(previous)) {
-    const text = `In „${name}“ hat kein Eintrag einer Liste diese id, oder mehrere haben sie. Was dort wegsoll, lässt du mit set und rev weg.`;
-    throw new HttpError(400, text);
-  }
   const hint = listOf(previous).some((entry) => fields(entry).id === undefined)
     ? ' Einträge ohne id kopierst du mit append in eine andere Liste und nimmst sie dann mit set heraus.'
-    : '';
-  throw new HttpError(400, `In „${name}“ fehlt ein Eintrag mit dieser id.${hint}`);
+    : ' Was in einer Liste darin wegsoll, lässt du mit set und rev weg.';
+  throw new HttpError(400, `In „${name}“ fehlt ein Eintrag mit dieser id, oder mehrere haben sie.${hint}`);
 }
 
 function refuseTooLarge(store: Store, artifact: LiveArtifact, name: string, bytes: number): void {

@@ -345,7 +345,10 @@ export function newerResults(
     });
 }
 
-/** The folders in which tasks have reported a result of this name. A person's own folder has no other place for results. */
+/**
+ * The folders in which tasks have reported a result of this name, because a person's own folder has no place for results.
+ * What agents make in chats is reported nowhere, and people save it themselves: then it is the top folder.
+ */
 function reportedPlaces({ store, projects }: TaskFilesEngine, project: Project, name: string): string[] {
   const folder = projects.folder(project);
   const paths = store
@@ -354,7 +357,7 @@ function reportedPlaces({ store, projects }: TaskFilesEngine, project: Project, 
   const reported = paths.filter(
     (path) => basename(path) === name && isVisibleBelow(folder, join(folder, path)),
   );
-  return [...new Set(reported.map((path) => dirname(path)))];
+  return reported.length > 0 ? [...new Set(reported.map((path) => dirname(path)))] : ['.'];
 }
 
 export function writeIn(

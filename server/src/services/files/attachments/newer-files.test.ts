@@ -1,4 +1,4 @@
-import { mkdirSync, utimesSync, writeFileSync } from 'node:fs';
+import { mkdirSync, rmSync, utimesSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import type { NewerFile } from '@norv/shared/records/approval';
 import type { Card } from '@norv/shared/records/cards';
@@ -443,6 +443,9 @@ test("a person has changed a result in the project's folder on their own compute
     utimesSync(join(folder, path), new Date(), new Date(at(clock)));
   };
   await file('agent', ben, '10:00', 'alt');
+  write(NAME, '10:03');
+  expect(newer(), 'somebody has saved it from the chat').toMatchObject({ path: NAME });
+  rmSync(join(folder, NAME));
   report(NAME, `Lieferung/${NAME}`);
   write(`Lieferung/${NAME}`, '09:55');
   expect(newer(), 'it is older').toBeUndefined();

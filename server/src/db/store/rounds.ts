@@ -11,7 +11,7 @@ import {
   type GroupWork,
 } from '@norv/shared/records/round';
 import type { Timestamp } from '@norv/shared/records/timestamp';
-import { isUserId } from '@norv/shared/team/people';
+import { isUserId, OWNER_ID } from '@norv/shared/team/people';
 import { memoize } from '#base/async/memoize.ts';
 import { type SqlValue, statement, valueStatement } from '../statements.ts';
 import { tx } from '../tx.ts';
@@ -313,6 +313,20 @@ export const rounds = {
        WHERE chat_id = ? AND author = 'agent' AND mentions IS NOT NULL
        ORDER BY created DESC, rowid DESC LIMIT 1`,
     ).get(round);
+  },
+
+  /** The agent whose question the message may answer, because its author has written nothing else since then. */
+  askerBefore(this: Store, { id, chatId, userId }: Message): string | null {
+    const asker = valueStatement<string>(
+      this.db,
+      `SELECT agent_id FROM messages AS question
+       WHERE chat_id = :chatId AND author = 'agent' AND instr(mentions, :person) > 0 AND NOT EXISTS (
+         SELECT 1 FROM messages AS answer WHERE answer.chat_id = :chatId AND answer.user_id = :person
+           AND answer.created > question.created AND answer.id <> :id
+       )
+       ORDER BY created DESC, rowid DESC LIMIT 1`,
+    ).get({ chatId, person: userId ?? OWNER_ID, id });
+    return asker ?? null;
   },
 
   /**

@@ -100,7 +100,7 @@ async function choose(engine: RoundsEngine, chatId: string, live: Live, last: Me
   if (picks.length === 0 && byPerson && (failed || !isShared || live.isAnswer)) {
     // A person's message needs an answer. With several people in the round, the moderator may decide that it needs
     // none, unless the round has waited for it: "ja" looks like mere consent, but an agent has asked for it.
-    const agentId = (live.isAnswer && askerIn(engine, chatId)) || leadOrFallback(engine, chatId);
+    const agentId = (live.isAnswer && askerIn(engine, last)) || leadOrFallback(engine, chatId);
     if (agentId && !live.skipped.has(agentId)) {
       const isLead = store.groupMembers(chatId).some((one) => one.agentId === agentId && one.role === 'lead');
       answer.agentIds = [agentId];
@@ -150,9 +150,10 @@ export function waitForPeople(
   engine.push?.notice(message);
 }
 
-/** The agent that has asked the last question, unless it has left. */
-function askerIn({ store }: RoundsEngine, chatId: string): string | undefined {
-  const asker = store.lastQuestion(chatId)?.agentId;
+/** The agent that has asked the message's author, or else the one with the last question, unless it has left. */
+function askerIn({ store }: RoundsEngine, message: Message): string | undefined {
+  const { chatId } = message;
+  const asker = store.askerBefore(message) ?? store.lastQuestion(chatId)?.agentId;
   return store.groupMembers(chatId).find(({ agentId }) => agentId === asker)?.agentId;
 }
 

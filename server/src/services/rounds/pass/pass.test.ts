@@ -98,6 +98,21 @@ describe('who speaks', () => {
     expect(said().at(-1)).toBe('Paula: Übernommen');
   });
 
+  it('is the agent that has asked, also if others have talked to a colleague since then', async () => {
+    const answers = ['Tom, soll ich den Text so übernehmen?', 'Im Lager', 'Übernommen'];
+    const { engine, write, said, picks } = roundScene(() => answers.shift() ?? '', {
+      people: ['Tom', 'Mia'],
+    });
+    write('@Paula prüf den Text', 'Mia');
+    await whenIdle(engine);
+    write('@Emil wo steht die Leiter?', 'Mia');
+    await whenIdle(engine);
+    picks.push({ next: [], reason: 'nur Zustimmung' });
+    write('Ja', 'Tom');
+    await whenIdle(engine);
+    expect(said().at(-1)).toBe('Paula: Übernommen');
+  });
+
   it('is chosen by a moderator that also reads the question below a pasted mail', async () => {
     const { engine, write, helperRuns } = roundScene(undefined, { people: ['Mia'] });
     write(`${'Sehr geehrte Damen und Herren, '.repeat(200)}\n\nWer schreibt das Angebot?`);

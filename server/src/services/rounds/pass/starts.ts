@@ -186,11 +186,16 @@ export function humanMessage(engine: RoundsEngine, { id: chatId }: Chat, { id: m
   else start();
 }
 
-/** Whether the round waits for an answer of the message's author. A question without a name can be anyone's. */
-function isAsked({ store }: RoundsEngine, { chatId, userId }: Message): boolean {
+/**
+ * Whether an agent waits for an answer of the message's author. A question without a name can be anyone's. The round
+ * itself no longer waits if others have written to the agents since then.
+ */
+function isAsked({ store }: RoundsEngine, message: Message): boolean {
+  const { chatId, userId } = message;
   const { status, waitingFor = [] } = store.chat(chatId)?.group ?? {};
   const author = userId ?? store.chatOwner(chatId) ?? OWNER_ID;
-  return status === 'waiting' && (waitingFor.length === 0 || waitingFor.includes(author));
+  if (status === 'waiting' && (waitingFor.length === 0 || waitingFor.includes(author))) return true;
+  return store.sharedRound(chatId) && store.askerBefore(message) !== null;
 }
 
 /** Whether the round stays stopped, paused or waiting while people write to each other. */

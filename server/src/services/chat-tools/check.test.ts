@@ -156,6 +156,15 @@ describe('a call that needs an approval', () => {
     expect(chat.cards('approval')).toBe(2);
   });
 
+  it('tells the agent when it has asked, if the approval comes on another day', async () => {
+    const chat = mailer({}, { daemonOptions: { waitMs: 1 } });
+    await chat.check(SEND, { ...MAIL, subject: 'Anprobe morgen um zehn' });
+    chat.clock.now = new Date(Date.now() + 3 * 24 * 60 * 60_000);
+    decide(chat, { decision: 'approve' });
+    await chat.engine.queues.ended(chat.chat.id);
+    expect(chat.prompts).toEqual([expect.stringContaining('Stimmt ein „heute“ oder „morgen“')]);
+  });
+
   it('does not wait for the decision on another card', async () => {
     const chat = mailer({}, { daemonOptions: { waitMs: 1 } });
     const { engine, check } = chat;

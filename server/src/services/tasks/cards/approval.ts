@@ -40,7 +40,7 @@ import type { TasksEngine } from '../state.ts';
 import type { ApprovalBy, ApprovalDecision, Verdict } from '../types.ts';
 import { deliver } from './decide.ts';
 import { changeComputerUse, rememberGrant } from './remember.ts';
-import { approvedInput, decisionPrompt } from './texts.ts';
+import { approvedInput, decisionPrompt, overnightNote } from './texts.ts';
 
 const MASK_IN_EDIT =
   'In deiner Fassung steht noch ••• für einen Wert aus dem Tresor — so ginge er in der Datei verloren. Trag den echten Wert ein oder gib die Aktion unverändert frei.';
@@ -137,7 +137,12 @@ export function decideApproval(
     const note = changed ? changedInput(approval.input, stored) : null;
     const again =
       approval.tool === ANNOUNCE_TOOL ? ANNOUNCE_AGAIN : needsPage(approval.tool) ? LOOK_AGAIN : '';
-    const call = approve ? (note ? `\n\n${note}` : '') + approvedInput(approval.tool, stored) + again : '';
+    const call = approve
+      ? (note ? `\n\n${note}` : '') +
+        overnightNote(message.created, engine.now()) +
+        approvedInput(approval.tool, stored) +
+        again
+      : '';
     const isAwaited = deliver(
       engine,
       messageId,

@@ -3,6 +3,8 @@
 import { containsMask } from '@norv/shared/mask';
 import type { InsteadCard } from '@norv/shared/messages/replaceable-cards';
 import type { CardOf } from '@norv/shared/records/cards';
+import type { Timestamp } from '@norv/shared/records/timestamp';
+import { berlinDay, shortTimeText } from '#base/time/berlin-time.ts';
 import { hasRedactedSignature } from '#db/store/core.ts';
 import { inertLine } from '#prompts/result-block.ts';
 import { titleForAgent } from '#services/web-logins/tool.ts';
@@ -94,6 +96,13 @@ export function approvedInput(tool: string, stored: unknown): string {
     (character) => `\\u${character.charCodeAt(0).toString(16).padStart(4, '0')}`,
   );
   return `\n\nFreigegebene Eingabe für ${inertLine(tool)}: ${inert}`;
+}
+
+/** Warns the agent if its card has waited overnight: "morgen um zehn" may be wrong by now. */
+export function overnightNote(asked: Timestamp, now: Date): string {
+  const day = new Date(asked);
+  if (berlinDay(day) === berlinDay(now)) return '';
+  return `\n\nGefragt hast du am ${shortTimeText(day)}. Stimmt ein „heute“ oder „morgen“ darin nicht mehr, frag nach, statt es auszuführen.`;
 }
 
 /** The prompt of the run that continues a task after its approval card was decided. */

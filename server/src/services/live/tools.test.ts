@@ -376,7 +376,7 @@ test('an agent that moves a card between columns without ids reads nothing of mi
   expect(await call(live.tool(ada, chat.id), removal)).toContain(`>${JSON.stringify([clay])}</missing>`);
 });
 
-test('an agent that names a task in its list, to remove it, does not lose the whole list', async () => {
+test('an agent that removes a task or a card does not lose the list around it, or another one with its number', async () => {
   const { live, ada, chat, edit } = wakeScene({ datasets: { boats: { writable: 'user' } } });
   const boats = [1, 2].map((id) => ({ id: `boat-${id}`, tasks: [{ id: 1 }, { id: 2, title: 'Gas' }] }));
   edit('boats', boats);
@@ -386,6 +386,15 @@ test('an agent that names a task in its list, to remove it, does not lose the wh
   // Each boat has a task with this number.
   expect(await remove(2)).toContain('lässt du mit set und rev weg');
   expect(live.values('art_1').boats).toEqual(boats);
+
+  // The second column has the number of a card.
+  const columns = [
+    { id: 1, cards: [{ id: 2 }, { id: 3 }] },
+    { id: 2, cards: [{ id: 4 }] },
+  ];
+  edit('boats', columns);
+  expect(await remove(2)).toContain('oder mehrere haben sie');
+  expect(live.values('art_1').boats).toEqual(columns);
 });
 
 test('an agent that knows only an earlier list gives its new entry no id that another one has got since', async () => {

@@ -279,11 +279,12 @@ function removed(name: string, previous: unknown, value: unknown, rev: number | 
     throw new HttpError(400, text);
   }
   const list = isSingle(previous) ? null : withoutIds(listOf(previous), value);
-  if (list) return { value: list, needsRead: false };
   const inside = withoutInside(previous, givenIds(value));
+  // A column can have the same number as a card. Then nobody knows which of them is meant.
+  if (list && inside === null) return { value: list, needsRead: false };
   // The order that an agent means may be gone, and its id may also be that of an item in another one.
-  if (inside !== null && rev !== undefined) return { value: inside, needsRead: true };
-  if (inside !== null) {
+  if (!list && inside !== null) {
+    if (rev !== undefined) return { value: inside, needsRead: true };
     const text = `Der Eintrag steht in „${name}“ in einer Liste darin. Lies den Stand mit \`artifact\` und gib rev an.`;
     throw new HttpError(400, text);
   }

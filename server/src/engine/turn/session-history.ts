@@ -1,11 +1,18 @@
-import { sections } from '#prompts/text.ts';
+import { lines, sections } from '#prompts/text.ts';
+import { correctedIn } from '#services/approval/handed-over.ts';
+import { historyLines } from '#services/approval/later-words.ts';
+import { saidAfter } from '#services/approval/unread-words.ts';
 import { type Extract, storedExtracts } from '#services/files/attachments/extract.ts';
-import { excerptFiles, otherFiles } from '../chats/chat-excerpt.ts';
+import { excerptFiles, excerptStart, otherFiles } from '../chats/chat-excerpt.ts';
 import type { Engine } from '../index.ts';
+import { namingOthers } from './unanswered.ts';
 
 export const EXCERPT_MESSAGES = 12;
 
 const HEADING = 'Bisheriger Verlauf dieses Chats (Auszug, deine frühere Sitzung ist nicht mehr verfügbar):';
+
+const SAID_TO_COLLEAGUES =
+  'Kollegen, die mit diesen Bitten zu tun hatten, hat der Nutzer in dieser Zeit geschrieben. Ändert das eine Bitte oder das, was du von ihnen hast, gilt es. Alles andere darin ist nicht deine Aufgabe:';
 
 interface Reader {
   /** Whether the agent can open files. */
@@ -30,9 +37,28 @@ export function sessionHistory(
   const texts = new Map([...storedExtracts(engine, files, hasShell), ...extracts]);
   return sections(
     engine.chatExcerpt(chatId, EXCERPT_MESSAGES, untilBefore),
+    toldBefore(engine, chatId, untilBefore),
     engine.attachments.promptText(files, [], { tools, extracts: texts }),
     tools && engine.attachments.listText(otherFiles(engine, chatId, files, untilBefore)),
   );
+}
+
+/**
+ * What people have said to colleagues from the excerpt's beginning until their newest message in it. The ended session knew
+ * that from its prompts. What followed is in the prompt, or holds the agent back.
+ */
+function toldBefore(engine: Engine, chatId: string, untilBefore: string | null): string {
+  const { store } = engine;
+  const chat = store.chat(chatId);
+  const previous = store.humanMessageTimes(chatId, 2, untilBefore).findLast(({ id }) => id !== untilBefore);
+  if (!chat || !previous) return '';
+  const start = excerptStart(engine, chatId, EXCERPT_MESSAGES, untilBefore);
+  const words = saidAfter(engine, correctedIn(engine, chatId, previous.id), [start, 0], {
+    ownChat: chatId,
+  }).filter(({ created }) => created <= previous.created);
+  return words.length > 0
+    ? lines(SAID_TO_COLLEAGUES, ...historyLines(namingOthers(engine, chat, words)))
+    : '';
 }
 
 /** Formats the history for a harness that cannot resume the chat's session. Null if it is empty. */

@@ -6,6 +6,7 @@ import { mcpRequest } from '#services/tasks/tools/testing.ts';
 import { whenIdle } from '../chats/queue.ts';
 import type { WakeReason } from '../types.ts';
 import { createCommitment } from '../wake/commitments.ts';
+import { sessionHistory } from './session-history.ts';
 import { heldRuntime, talkingChat } from './testing.ts';
 
 /** An agent that has given a part of its work to Ben. All events are a minute apart. */
@@ -141,6 +142,18 @@ it('a correction that the prompt had to shorten holds the agent back', async () 
   expect(prompt).not.toContain('schick nichts raus');
   expect(await heldBy()).toMatch(/^\(an Ben\) Gold .* schick nichts raus$/);
   expect(await heldBy()).toBeUndefined();
+});
+
+it('a new session knows the corrections that the ended one has read', async () => {
+  const { engine, chat, correct, turn } = await withColleague();
+  correct('Doch Gold');
+  engine.sendMessage(chat.id, 'Wie spät ist es?');
+  const { prompt, end } = await turn(1);
+  expect(prompt).toContain('Doch Gold');
+  await end();
+  const messageId = engine.sendMessage(chat.id, 'Schick es raus').id;
+  const history = sessionHistory(engine, chat.id, messageId, { tools: true, hasShell: false });
+  expect(history).toContain('(an Ben) Doch Gold');
 });
 
 it('the first message in a chat holds its agent back', async () => {

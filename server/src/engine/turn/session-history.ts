@@ -1,7 +1,7 @@
 import { lines, sections } from '#prompts/text.ts';
 import { correctedIn } from '#services/approval/handed-over.ts';
 import { historyLines } from '#services/approval/later-words.ts';
-import { saidAfter } from '#services/approval/unread-words.ts';
+import { readElsewhere, saidAfter } from '#services/approval/unread-words.ts';
 import { type Extract, storedExtracts } from '#services/files/attachments/extract.ts';
 import { excerptFiles, excerptStart, otherFiles } from '../chats/chat-excerpt.ts';
 import type { Engine } from '../index.ts';
@@ -37,28 +37,26 @@ export function sessionHistory(
   const texts = new Map([...storedExtracts(engine, files, hasShell), ...extracts]);
   return sections(
     engine.chatExcerpt(chatId, EXCERPT_MESSAGES, untilBefore),
-    toldBefore(engine, chatId, untilBefore),
+    readBefore(engine, chatId, untilBefore),
     engine.attachments.promptText(files, [], { tools, extracts: texts }),
     tools && engine.attachments.listText(otherFiles(engine, chatId, files, untilBefore)),
   );
 }
 
-/**
- * What people have said to colleagues from the excerpt's beginning until their newest message in it. The ended session knew
- * that from its prompts. What followed is in the prompt, or holds the agent back.
- */
-function toldBefore(engine: Engine, chatId: string, untilBefore: string | null): string {
-  const { store } = engine;
-  const chat = store.chat(chatId);
-  const previous = store.humanMessageTimes(chatId, 2, untilBefore).findLast(({ id }) => id !== untilBefore);
-  if (!chat || !previous) return '';
+/** What people have said to colleagues since the excerpt begins, as far as the agent read it in the ended session. */
+function readBefore(engine: Engine, chatId: string, untilBefore: string | null): string {
+  const chat = engine.store.chat(chatId);
+  const read = readElsewhere(engine, chatId);
+  if (!chat || !read) return '';
   const start = excerptStart(engine, chatId, EXCERPT_MESSAGES, untilBefore);
-  const words = saidAfter(engine, correctedIn(engine, chatId, previous.id), [start, 0], {
-    ownChat: chatId,
-  }).filter(({ created }) => created <= previous.created);
-  return words.length > 0
-    ? lines(SAID_TO_COLLEAGUES, ...historyLines(namingOthers(engine, chat, words)))
-    : '';
+  const chats = correctedIn(engine, chatId, untilBefore);
+  const said = saidAfter(engine, chats, [start, 0], { ownChat: chatId });
+  const words = namingOthers(
+    engine,
+    chat,
+    said.filter(({ created }) => created <= read[0]),
+  );
+  return words.length > 0 ? lines(SAID_TO_COLLEAGUES, ...historyLines(words)) : '';
 }
 
 /** Formats the history for a harness that cannot resume the chat's session. Null if it is empty. */

@@ -145,15 +145,17 @@ it('a correction that the prompt had to shorten holds the agent back', async () 
 });
 
 it('a new session knows the corrections that the ended one has read', async () => {
-  const { engine, chat, correct, turn } = await withColleague();
+  const { engine, agent, chat, correct, turn } = await withColleague();
+  const history = () => sessionHistory(engine, chat.id, null, { tools: true, hasShell: false });
   correct('Doch Gold');
   engine.sendMessage(chat.id, 'Wie spät ist es?');
-  const { prompt, end } = await turn(1);
-  expect(prompt).toContain('Doch Gold');
-  await end();
-  const messageId = engine.sendMessage(chat.id, 'Schick es raus').id;
-  const history = sessionHistory(engine, chat.id, messageId, { tools: true, hasShell: false });
-  expect(history).toContain('(an Ben) Doch Gold');
+  await (await turn(1)).end();
+  correct('Halt');
+  expect(history()).toContain('(an Ben) Doch Gold');
+  expect(history()).not.toContain('Halt');
+  engine.wake(agent.id, { kind: 'heartbeat' });
+  expect(await (await turn(2)).heldBy()).toBe('(an Ben) Halt');
+  expect(history()).toContain('(an Ben) Halt');
 });
 
 it('the first message in a chat holds its agent back', async () => {

@@ -567,6 +567,17 @@ test('in its chat with a person, an agent reads in which round it can change the
   const round = testRound(store, OWNER_ID, [store.addUser('Mia')], [ada]);
   store.moveArtifact('art_1', round);
   const answer = '„Brett“ gehört zur Runde „Runde“, und hier kannst du sie nur lesen.';
+  const read = (chatId: string) => {
+    const [tool] = engine.artifacts.tool(ada, {
+      chatId,
+      taskId: null,
+      external: false,
+      runKey: () => 'run_1',
+    });
+    return call(tool!, { read: true, dataset: 'n' });
+  };
+  expect(await read(chat.id)).toContain(answer);
+  expect(await read(round)).not.toContain(answer);
   expect(await call(live.tool(ada, chat.id), { name: 'n', value: 1 })).toContain(answer);
   const page = { artifactId: 'art_1', content: '<p>Neu</p>' };
   await expect(engine.artifacts.save(ada, { chatId: chat.id, taskId: null }, page)).rejects.toThrow(answer);

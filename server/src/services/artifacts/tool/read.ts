@@ -22,10 +22,23 @@ export function readMode(
     store.inContext(artifact.chatId, store.principalOf(chatId)) &&
     (artifact.agentId === agentId || live.isMember(artifact, agentId));
   if (!mayRead) return `Kein Artefakt „${id}“ gefunden, an dem du mitwirkst.`;
+  const text = contentText(engine, agentId, artifact, { dataset, from, changes });
+  // An agent promises changes after it has read the page, and sets up routines for them.
+  const readOnly = live.readOnlyText(artifact, agentId, chatId);
+  return readOnly ? `${readOnly}\n\n${text}` : text;
+}
+
+function contentText(
+  engine: ArtifactsEngine,
+  agentId: string,
+  artifact: Artifact,
+  { dataset, from, changes }: Pick<ToolInput, 'dataset' | 'from' | 'changes'>,
+): string {
+  const { live } = engine;
+  const { id, title, version } = artifact;
   if (dataset !== undefined && changes) return live.changesText(id, agentId, dataset, from);
   if (dataset !== undefined) return live.entriesText(id, agentId, dataset, from);
 
-  const { title, version } = artifact;
   const builder = builderName(engine, artifact);
   const attributes = [
     `version="${version}"`,

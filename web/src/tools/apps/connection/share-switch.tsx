@@ -24,8 +24,8 @@ export function ConnectionShareSwitch({ connection, act }: ConnectionShareSwitch
         </span>
         <p id={textId} className="text-label text-pretty text-text-3">
           {isShared
-            ? 'Agenten nutzen die Verbindung in den Aufträgen aller Menschen im Team und in Runden mit mehreren Menschen. Die anderen sehen sie, verwalten sie aber nicht. Alle können so lesen, was in deinem Konto liegt.'
-            : 'Nur in deinen Aufträgen und Chats. Für alle freigegeben nutzen sie Agenten auch für die anderen Menschen — mit deinem Konto. Alle im Team können dann lesen, was darin liegt, etwa jede Mail.'}
+            ? 'Agenten nutzen die Verbindung in den Aufträgen aller Menschen im Team und in Runden mit mehreren Menschen. Die anderen sehen sie, verwalten sie aber nicht. Alle können so lesen, was in deinem Konto liegt, und geben selbst frei, was ihre Agenten damit senden oder bezahlen.'
+            : 'Nur in deinen Aufträgen und Chats. Für alle freigegeben nutzen sie Agenten auch für die anderen Menschen — mit deinem Konto. Alle im Team können dann lesen, was darin liegt, etwa jede Mail, und geben selbst frei, was ihre Agenten damit senden oder bezahlen.'}
         </p>
       </div>
       <Switch

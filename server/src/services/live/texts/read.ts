@@ -139,7 +139,7 @@ export function changesText(
     const known = Array.isArray(last) ? last.filter((entry) => !older.has(jsonText(entry))) : last;
     return [
       heading,
-      ...(known === undefined ? [] : [inertText(describeChange(known, value) ?? '')]),
+      ...(known === undefined ? [] : [inertText(describeChange(known, value) || 'andere Reihenfolge')]),
       ...lostParts(known, value).map((part) => `nicht mehr darin: ${safeJson(part)}`),
     ].join('\n');
   });

@@ -7,6 +7,9 @@ import { id, now } from './core.ts';
 import type { Store } from './index.ts';
 import { changeRow } from './rows.ts';
 
+/** The end of a pass whose question a person has dismissed. */
+export const DISMISSED = 'ohne Antwort beendet';
+
 /**
  * A pass of a round: everything that follows one message of a person, an opening or a wake-up, until the round rests.
  */

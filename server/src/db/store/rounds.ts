@@ -18,7 +18,7 @@ import { tx } from '../tx.ts';
 import { CARD_IS_OPEN, CARD_IS_SUMMARY, cardField } from './card-sql.ts';
 import { id, now } from './core.ts';
 import { lastBooking } from './costs.ts';
-import type { GroupCycle } from './cycles.ts';
+import { DISMISSED, type GroupCycle } from './cycles.ts';
 import type { Store } from './index.ts';
 import { changeRow } from './rows.ts';
 import { agentLabel, userLabel, userName } from './user-names.ts';
@@ -315,17 +315,23 @@ export const rounds = {
     ).get(round);
   },
 
-  /** The agent whose question the message may answer, because its author has written nothing else since then. */
+  /**
+   * The agent whose question the message may answer, because its author has written nothing else since then, and nobody
+   * has dismissed the question. A reminder that names the author needs an answer only if it asks something.
+   */
   askerBefore(this: Store, { id, chatId, userId }: Message): string | null {
     const asker = valueStatement<string>(
       this.db,
-      `SELECT agent_id FROM messages AS question
-       WHERE chat_id = :chatId AND author = 'agent' AND instr(mentions, :person) > 0 AND NOT EXISTS (
-         SELECT 1 FROM messages AS answer WHERE answer.chat_id = :chatId AND answer.user_id = :person
-           AND answer.created > question.created AND answer.id <> :id
-       )
-       ORDER BY created DESC, rowid DESC LIMIT 1`,
-    ).get({ chatId, person: userId ?? OWNER_ID, id });
+      `SELECT question.agent_id FROM messages AS question JOIN group_cycles AS pass ON pass.id = question.cycle_id
+       WHERE question.chat_id = :chatId AND question.author = 'agent' AND instr(question.mentions, :person) > 0
+         AND (pass.start_message_id IS NOT NULL OR instr(question.text, '?') > 0)
+         AND pass.end_reason IS NOT :dismissed
+         AND NOT EXISTS (
+           SELECT 1 FROM messages AS answer WHERE answer.chat_id = :chatId AND answer.user_id = :person
+             AND answer.created > question.created AND answer.id <> :id
+         )
+       ORDER BY question.created DESC, question.rowid DESC LIMIT 1`,
+    ).get({ chatId, person: userId ?? OWNER_ID, id, dismissed: DISMISSED });
     return asker ?? null;
   },
 

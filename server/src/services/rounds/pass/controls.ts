@@ -5,7 +5,7 @@ import { GROUP_WORK_HOURS } from '@norv/shared/records/round';
 import { isOwner } from '@norv/shared/team/people';
 import { HttpError } from '#base/http-error.ts';
 import { attempt } from '#db/attempt.ts';
-import type { GroupCycle } from '#db/store/cycles.ts';
+import { DISMISSED, type GroupCycle } from '#db/store/cycles.ts';
 import { norvLimitText } from '#services/budget/texts.ts';
 import { mustBeLast } from '#services/last-wish.ts';
 import { userLabel } from '#services/people/profile.ts';
@@ -187,7 +187,7 @@ export function dismissRoundQuestion(engine: RoundsEngine, chatId: string, userI
   const { store, groups } = engine;
   const { id: cycleId } = waitingCycle(engine, chatId);
   store.transaction(() => {
-    store.updateCycle(cycleId, { status: 'idle', endReason: 'ohne Antwort beendet' });
+    store.updateCycle(cycleId, { status: 'idle', endReason: DISMISSED });
     store.noteWish(chatId);
   });
   groups.passes.kept.delete(chatId);

@@ -11,7 +11,7 @@ import { addPerson } from '../members.ts';
 import { updateRound } from '../setup.ts';
 import { heldPosts, type Picks, type RoundScene, roundScene } from '../testing.ts';
 import type { GroupPostResult } from '../types.ts';
-import { pauseRound, resumeRound } from './controls.ts';
+import { dismissRoundQuestion, pauseRound, resumeRound } from './controls.ts';
 
 describe('who speaks', () => {
   it('is only the mentioned agent, in the same thread, or else the agent that the moderator picks', async () => {
@@ -111,6 +111,16 @@ describe('who speaks', () => {
     write('Ja', 'Tom');
     await whenIdle(engine);
     expect(said().at(-1)).toBe('Paula: Übernommen');
+  });
+
+  it('is nobody if the moderator sees nothing but consent and the question was dismissed', async () => {
+    const { engine, chatId, write, said } = roundScene(() => 'Tom, soll ich absagen?', { people: ['Tom'] });
+    write('@Paula prüf den Termin');
+    await whenIdle(engine);
+    dismissRoundQuestion(engine, chatId, OWNER_ID);
+    write('Ok', 'Tom');
+    await whenIdle(engine);
+    expect(said().at(-1)).toBe('Tom: Ok');
   });
 
   it('is chosen by a moderator that also reads the question below a pasted mail', async () => {
@@ -373,6 +383,18 @@ describe('people who write to each other', () => {
     await whenIdle(engine);
     expect(prompts('Paula')).toHaveLength(2);
   });
+
+  it('do not answer a question if the work was stopped since then', async () => {
+    const { engine, chatId, agents, write, prompts } = roundScene(() => 'Mia, wann ziehen wir um?', {
+      people: ['Mia'],
+    });
+    updateRound(engine, chatId, { mode: 'work', goal: 'Umziehen', leadId: agents.Paula?.id });
+    await whenIdle(engine);
+    engine.groups.stop(chatId);
+    write('Schade', 'Mia');
+    await whenIdle(engine);
+    expect(prompts('Paula')).toHaveLength(1);
+  });
 });
 
 describe('stop, pause and continue during a post', () => {
@@ -621,15 +643,19 @@ describe('a wake-up', () => {
       '@Mia, heute ist die Frist. @Dr. Ott weiß es.',
       'Heute ist Montag. Hast du Zeit, @Dr. Ott?',
     ];
-    const { engine, store, chatId, agents, people } = roundScene(() => answers.shift() ?? 'STILL', {
-      people: ['Mia', 'Dr. Ott'],
-    });
+    const { engine, store, chatId, agents, people, write, said } = roundScene(
+      () => answers.shift() ?? 'STILL',
+      { people: ['Mia', 'Dr. Ott'] },
+    );
     const wake = () => engine.groups.wake(chatId, agents.Emil?.id ?? '', 'Frist', () => {}, {});
     expect(wake()).toBe('queued');
     await whenIdle(engine);
     expect(engine.groups.info(chatId)?.status).toBe('idle');
     const reminder = store.messages(chatId).find(({ author }) => author === 'agent');
     expect(reminder && store.addressees(reminder)).toEqual([people.Mia, people['Dr. Ott']]);
+    write('Ok', 'Mia');
+    await whenIdle(engine);
+    expect(said()).toHaveLength(2);
     expect(wake()).toBe('queued');
     await whenIdle(engine);
     expect(engine.groups.info(chatId)).toMatchObject({ status: 'waiting', waitingFor: [people['Dr. Ott']] });

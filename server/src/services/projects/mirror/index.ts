@@ -442,6 +442,10 @@ export class Mirror {
     const reported = this.#reported.get(projectId);
     const save = (state: MirrorState) =>
       this.#save(projectId, withWaitingRun(state, options, before.waiting));
+    const runId = idOf(options.run);
+    const ended = runId && options.run?.hasEnded ? [runId] : [];
+    /** The runs in whose chats people read what this sync has done. */
+    let told: readonly string[] = ended;
     try {
       before = await this.#prepare(project, mirror, staging);
       const putAside = mode === 'full' ? await keepPutAside(mirror, before) : null;
@@ -477,6 +481,7 @@ export class Mirror {
             run: options.run,
             hasArrived,
           });
+          told = [...ended, ...before.waitingTasks];
         }
         if (isComplete) after.waitingTasks = [];
       }
@@ -495,9 +500,9 @@ export class Mirror {
       const isNews = node && !node.closed && code !== 'git_busy' && result.error !== before.error;
       const late = isNews || result.kept ? this.#lateText(project, result) : null;
       this.#tellWaitingTasks(projectId, late, { run: options.run });
+      if (late !== null) told = [...ended, ...before.waitingTasks];
       if (isUnconfirmed && before.errorCode === null) {
-        const told = [idOf(options.run), ...(late === null ? [] : before.waitingTasks)];
-        this.#tellOfQuestion(project, result.error, told);
+        this.#tellOfQuestion(project, result.error, [runId, ...told]);
       }
       // A lost connection leaves a question open, and the status shows anyway that the device is away.
       const state: MirrorState = node?.closed
@@ -507,14 +512,11 @@ export class Mirror {
     } finally {
       if (this.#syncing.delete(projectId)) this.#announce(projectId);
     }
-    const runId = idOf(options.run);
-    const ended = runId && options.run?.hasEnded ? [runId] : [];
     this.#noteConflicts(project, result, new Set([...before.waitingTasks, ...ended]));
-    const runs = ended.length > 0 ? ended : before.waitingTasks;
     const person = this.#engine.store.deviceUser(project.deviceId);
-    if (person !== null && !this.#readsIn(runs, person)) {
+    if (person !== null && !this.#readsIn(told, person)) {
       this.#tellOfOtherVersions(project, person, result);
-      if (runs.length > 0) await this.#tellOfKeptFiles(project, person, result);
+      if (told.length > 0) await this.#tellOfKeptFiles(project, person, result);
     }
     return result;
   }

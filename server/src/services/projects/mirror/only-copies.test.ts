@@ -1051,3 +1051,20 @@ test("people read what a colleague's chat has replaced in their folder, and that
     'andere Fassungen als auf dem Server: a.txt.',
   );
 });
+
+test("a person's own changes do not count as a colleague's because they had to wait for the colleague's task", async () => {
+  const { engine, inMirror, sync, mirror, busy, onDevice } = mirrored({ 'punkte.csv': '3,42' });
+  const { store } = engine;
+  await sync();
+  const { agent, chat } = testAgent(store);
+  const own = testTask(store, agent.id, chat.id);
+  const other = testTask(store, agent.id, store.newChat(agent.id, ID, store.addUser('Mia')).id);
+  busy.add(other);
+  writeFiles(inMirror, { 'punkte.csv': '3,61' });
+  expect(await mirror.afterRun(ID, own)).toContain('1 Datei wartet');
+  busy.clear();
+  await mirror.afterRun(ID, other);
+  expect(onDevice('punkte.csv')).toBe('3,61');
+  expect(store.messages(chat.id).at(-1)?.text).toMatch(/^Nachgetragen: 1 Datei .*: punkte\.csv\.$/);
+  expect(store.messages(store.norvChat(null, OWNER_ID)?.id ?? '')).toEqual([]);
+});

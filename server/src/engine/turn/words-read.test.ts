@@ -1,7 +1,8 @@
 /** What an agent counts as having read when it wants to give work to somebody. */
 
+import { OWNER_ID } from '@norv/shared/team/people';
 import { expect, it, onTestFinished, vi } from 'vitest';
-import { putMessage, testAgent, testTask } from '#db/store/testing.ts';
+import { putMessage, testAgent, testRound, testTask } from '#db/store/testing.ts';
 import { mcpRequest } from '#services/tasks/tools/testing.ts';
 import { whenIdle } from '../chats/queue.ts';
 import type { WakeReason } from '../types.ts';
@@ -129,6 +130,19 @@ it.each<[string, boolean, (scene: Scene) => unknown]>([
   scene.engine.wake(scene.agent.id, { kind: 'heartbeat' });
   const next = await scene.turn(2);
   expect(await next.heldBy()).toBeUndefined();
+});
+
+it('a promise can also be called off in a round with its agent', async () => {
+  const { engine, agent, say, promise, turn } = await withColleague();
+  const round = testRound(engine.store, OWNER_ID, [], [agent.id]);
+  const foreign = testRound(engine.store, engine.store.addUser('Mia'), [], [agent.id]);
+  const reason = promise(BY_TIME);
+  say(round, 'Das Angebot entfällt');
+  say(foreign, 'Unter uns');
+  engine.wake(agent.id, reason);
+  const { prompt } = await turn(1);
+  expect(prompt).toContain('(an die Runde ‚Runde‘) Das Angebot entfällt');
+  expect(prompt).not.toContain('Unter uns');
 });
 
 it('a correction that the prompt had to shorten holds the agent back', async () => {

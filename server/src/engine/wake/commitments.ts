@@ -260,8 +260,8 @@ function save(
 }
 
 /**
- * The words of people since a promise, in the chats where they asked for it and in those of colleagues who did a part of
- * it. They may have called it off or corrected a part, and a new session knows only the newest messages of its chat. None
+ * The words of people since a promise, in the chats where they asked for it, in those of colleagues who did a part of it,
+ * and in rounds with its agent. They may have called it off or corrected a part, and a new session knows only the newest messages of its chat. None
  * if the promised work lacks the result that it needs.
  */
 export function wordsSince(engine: Engine, commitment: Commitment): Said[] {
@@ -269,7 +269,17 @@ export function wordsSince(engine: Engine, commitment: Commitment): Said[] {
   if (trigger === 'task' && engine.store.task(taskId ?? '')?.status !== 'done') return [];
   const after = [commitment.created, Number.POSITIVE_INFINITY] as const;
   const chats = [...orderedIn(engine, commitment), ...correctedIn(engine, commitment.chatId, null)];
-  return saidAfter(engine, [...new Set(chats)], after);
+  return saidAfter(engine, [...new Set([...chats, ...roundsWith(engine, commitment)])], after);
+}
+
+/** The rounds in which a person who has a promise from a private chat meets its agent, and may call it off, too. */
+function roundsWith({ store }: Engine, { agentId, chatId }: Commitment): string[] {
+  const person = store.isRound(chatId) ? null : store.chat(chatId)?.userId;
+  if (!person) return [];
+  const joined = store.roundsOf(person);
+  return store
+    .groupIdsForAgent(agentId)
+    .filter((id) => joined.includes(id) || store.chat(id)?.userId === person);
 }
 
 /**

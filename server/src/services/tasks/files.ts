@@ -321,7 +321,7 @@ export function newerResults(
   const folder = engine.projects.folder(project);
   const anchor = engine.tasks.mountRoot(null, folder);
   if (!anchor || !statusOf(anchor)) return [];
-  const places = project.location === 'external' ? reportedPlaces(engine, project, name) : [RESULTS_DIR];
+  const places = project.location === 'external' ? ownPlaces(engine, project, name, anchor) : [RESULTS_DIR];
   const isVersion = versionTest(name);
   const found = places.flatMap((place) => {
     const entries = readDirSafely(realPath(anchor), names(relative(anchor, join(folder, place)))) ?? [];
@@ -347,9 +347,14 @@ export function newerResults(
 
 /**
  * The folders in which tasks have reported a result of this name, because a person's own folder has no place for results.
- * What agents make in chats is reported nowhere, and people save it themselves: then it is the top folder.
+ * What agents make in chats is reported nowhere. People save it themselves, at the top or in a folder for the customer.
  */
-function reportedPlaces({ store, projects }: TaskFilesEngine, project: Project, name: string): string[] {
+function ownPlaces(
+  { store, projects }: TaskFilesEngine,
+  project: Project,
+  name: string,
+  anchor: string,
+): string[] {
   const folder = projects.folder(project);
   const paths = store
     .resultCardsInProjects([project.id])
@@ -357,7 +362,13 @@ function reportedPlaces({ store, projects }: TaskFilesEngine, project: Project, 
   const reported = paths.filter(
     (path) => basename(path) === name && isVisibleBelow(folder, join(folder, path)),
   );
-  return reported.length > 0 ? [...new Set(reported.map((path) => dirname(path)))] : ['.'];
+  if (reported.length > 0) return [...new Set(reported.map((path) => dirname(path)))];
+  const entries = readDirSafely(realPath(anchor), names(relative(anchor, folder))) ?? [];
+  const folders = entries.filter((entry) => entry.kind === 'dir' && !entry.name.startsWith('.'));
+  const saved = ['.', ...folders.map((entry) => entry.name)].filter((place) =>
+    statInside(join(folder, place, name), folder, anchor)?.isFile(),
+  );
+  return saved.length > 0 ? saved : ['.'];
 }
 
 export function writeIn(

@@ -443,9 +443,11 @@ test("a person has changed a result in the project's folder on their own compute
     utimesSync(join(folder, path), new Date(), new Date(at(clock)));
   };
   await file('agent', ben, '10:00', 'alt');
-  write(NAME, '10:03');
-  expect(newer(), 'somebody has saved it from the chat').toMatchObject({ path: NAME });
-  rmSync(join(folder, NAME));
+  for (const saved of [NAME, `Ott/${NAME}`]) {
+    write(saved, '10:03');
+    expect(newer(), 'somebody has saved it from the chat').toMatchObject({ path: saved });
+    rmSync(join(folder, saved));
+  }
   report(NAME, `Lieferung/${NAME}`);
   write(`Lieferung/${NAME}`, '09:55');
   expect(newer(), 'it is older').toBeUndefined();

@@ -117,6 +117,22 @@ test('a merge that could delete an entry or take it from elsewhere is refused', 
   // The first guest of a party is not its first table.
   expect(() => merged({ tables: [{ id: 1 }], guests: [] }, { guests: [{ id: 1 }] })).toThrow('eigene id');
   expect(() => merged(board, { done: [{ id: 7 }] })).toThrow('seine bisherige Liste');
+  // Each product has its own stock in the same shops.
+  const stock = [
+    {
+      id: 'clay',
+      shops: [
+        { id: 'north', kg: 5 },
+        { id: 'south', kg: 4 },
+      ],
+    },
+    { id: 'glaze' },
+  ];
+  const counted = [
+    { id: 'clay', shops: [{ id: 'north', kg: 3 }] },
+    { id: 'glaze', shops: [{ id: 'south', kg: 6 }] },
+  ];
+  expect(() => merged(stock, counted)).toThrow('nenn ihn in beiden');
   expect(() => merged(board, { open: null })).toThrow('löscht keine Einträge');
   expect(() => merged(unnamed([oven], [clay]), unnamed([], [clay]))).toThrow('löscht keine Einträge');
 });

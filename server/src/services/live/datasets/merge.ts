@@ -34,7 +34,10 @@ interface Place {
 
 interface FormerState extends Place {
   hasMoved: boolean;
-  /** Whether the newer value names the former list of an entry that has moved. */
+  /**
+   * Whether the newer value tells where an entry that has moved comes from. It gives the former list empty, or of the
+   * entry only the id. With other fields, it may be a new one: each product can have its own stock in the same shops.
+   */
   isFromNamed: boolean;
 }
 
@@ -109,14 +112,17 @@ export function formerStates(before: unknown, after: unknown): Map<unknown, Form
     here.set(key, here.has(key) ? null : place);
     if (!numbered.has(place.level) && !present.has(key)) left.set(idKey(place), place);
   }
-  const lists = new Set<string>();
-  if (left.size > 0) visitLists(after, (_list, path) => lists.add(path), numbered);
+  /** The lists of `after`, and whether they are empty. */
+  const lists = new Map<string, boolean>();
+  if (left.size > 0) visitLists(after, (list, path) => lists.set(path, list.length === 0), numbered);
   const states = new Map<unknown, FormerState>();
   for (const place of places) {
     const same = here.get(placeKey(place));
     const former = same === undefined ? left.get(idKey(place)) : same;
     if (!former) continue;
-    states.set(place.entry, { ...former, hasMoved: !same, isFromNamed: lists.has(former.path) });
+    const isOnlyId = Object.keys(place.entry).length === 1;
+    const isFromNamed = isOnlyId ? lists.has(former.path) : lists.get(former.path) === true;
+    states.set(place.entry, { ...former, hasMoved: !same, isFromNamed });
   }
   return states;
 }
@@ -232,8 +238,8 @@ const keyOf = (entry: unknown): string => {
 };
 
 /**
- * Refuses an entry whose id another list has, if the change does not name that list. It may have moved from there, or
- * be something else, such as a product that is also in the cart.
+ * Refuses an entry whose id another list has, if the change does not tell that it comes from there. It may be something
+ * else, such as a product that is also in the cart.
  */
 function refuseUnclearMoves(former: ReadonlyMap<unknown, FormerState>): void {
   for (const { hasMoved, isFromNamed, entry } of former.values()) {
@@ -241,7 +247,7 @@ function refuseUnclearMoves(former: ReadonlyMap<unknown, FormerState>): void {
     const id = cutWithEllipsis(jsonText(entry.id), 80);
     throw new HttpError(
       400,
-      `Die id ${id} gibt es schon in einer anderen Liste dieses Datensatzes. Soll der Eintrag von dort umziehen, dann nenn auch seine bisherige Liste, leer genügt: {"offen": [], "fertig": [{"id": ${id}}]}. Soll er in beiden stehen, dann nenn ihn in beiden. Ein neuer bekommt eine eigene id.`,
+      `Die id ${id} gibt es schon in einer anderen Liste dieses Datensatzes. Soll der Eintrag von dort umziehen, dann nenn auch seine bisherige Liste, und zwar leer: {"offen": [], "fertig": [{"id": ${id}}]}. Soll er in beiden stehen, dann nenn ihn in beiden. Ein neuer bekommt eine eigene id.`,
     );
   }
 }

@@ -59,8 +59,8 @@ const DATA_TEXT: ToolText = {
     'ohne neue Version. merge = nur ändern, was du angibst: Felder eines Objekts, und in Listen, auch in denen darin, ' +
     'die Einträge mit derselben id. Alles andere bleibt. Wiederhole keine Felder, die du nicht änderst: Jemand kann sie ' +
     'inzwischen geändert haben. Zum Verschieben auf einem Brett nennst du den Eintrag in der neuen Liste und die alte ' +
-    'leer: {"offen": [], "fertig": [{"id": 7}]}. Nur Listen ohne ids gibst du ganz an. Ist der Datensatz selbst eine ' +
-    'Liste, dann sortierst du ihn mit set um. ' +
+    'leer: {"offen": [], "fertig": [{"id": 7}]}. Nur Listen ohne ids gibst du ganz an. Zum Sortieren einer Liste darin ' +
+    'nennst du nur die ids in der neuen Reihenfolge. Ist der Datensatz selbst eine Liste, dann sortierst du ihn mit set um. ' +
     'append = an eine Liste anhängen (z. B. eine Zeitreihe für ein Diagramm). remove = Einträge für immer löschen ' +
     '(value: ihre ids) oder mit to in einen anderen Datensatz verschieben. set = alles ersetzen: Was in deinem Wert ' +
     'fehlt, ist gelöscht. An einem Artefakt können mehrere Agenten und Menschen zugleich arbeiten, nimm set deshalb nur, ' +

@@ -61,6 +61,12 @@ test.each<[string, unknown, unknown, unknown]>([
   ],
   ['sorts cards', board, { open: [{ id: 9 }, { id: 7 }] }, { open: [glaze, clay, oven], done: [] }],
   [
+    'changes cards in any order and does not sort them',
+    board,
+    { open: [{ id: 9, price: 13 }, { id: 10 }, { id: 7 }] },
+    { open: [oven, clay, { ...glaze, price: 13 }, { id: 10 }], done: [] },
+  ],
+  [
     'adds a card after the one before it',
     board,
     { open: [{ id: 7 }, { id: 10 }, { id: 8 }] },

@@ -47,6 +47,9 @@ export function idOf(entry: unknown): string | null {
   return typeof id === 'string' || typeof id === 'number' ? String(id) : null;
 }
 
+/** Whether somebody names an entry without changing it, for example to move or sort it. */
+const isOnlyId = (entry: unknown): boolean => idOf(entry) !== null && Object.keys(fields(entry)).length === 1;
+
 /** Calls `visit` with each list in a value. */
 function visitLists(
   value: unknown,
@@ -120,8 +123,7 @@ export function formerStates(before: unknown, after: unknown): Map<unknown, Form
     const same = here.get(placeKey(place));
     const former = same === undefined ? left.get(idKey(place)) : same;
     if (!former) continue;
-    const isOnlyId = Object.keys(place.entry).length === 1;
-    const isFromNamed = isOnlyId ? lists.has(former.path) : lists.get(former.path) === true;
+    const isFromNamed = isOnlyId(place.entry) ? lists.has(former.path) : lists.get(former.path) === true;
     states.set(place.entry, { ...former, hasMoved: !same, isFromNamed });
   }
   return states;
@@ -196,7 +198,9 @@ class Merge {
       if (!known.has(keyOf(entry))) this.needsRead = true;
       return this.fields({}, entry);
     });
-    if (hasIds) return this.#withOthers(stored, changed);
+    // Somebody who names several tasks to tick them off does not mean to sort them.
+    const sorts = given.every((entry) => !known.has(keyOf(entry)) || isOnlyId(entry));
+    if (hasIds) return this.#withOthers(stored, changed, sorts);
     this.#noteReplaced(stored, changed);
     return changed;
   }
@@ -210,24 +214,28 @@ class Merge {
 
   /**
    * Adds the entries of the stored list that the change does not name, at their places. Those that it names are in the
-   * given order, and a new one follows the one before it.
+   * given order if it `sorts` them. A new one follows the one before it.
    */
-  #withOthers(stored: readonly unknown[], changed: readonly unknown[]): unknown[] {
-    const known = new Set(stored.map(keyOf));
+  #withOthers(stored: readonly unknown[], changed: readonly unknown[], sorts: boolean): unknown[] {
+    const places = new Map(stored.map((entry, place) => [keyOf(entry), place]));
     const named = new Set(changed.map(keyOf));
-    const groups: unknown[][] = [[]];
-    let hasKnown = false;
+    const groups: { place: number | null; entries: unknown[] }[] = [];
     for (const entry of changed) {
-      const isKnown = known.has(keyOf(entry));
-      if (isKnown && hasKnown) groups.push([]);
-      hasKnown ||= isKnown;
-      groups.at(-1)?.push(entry);
+      const place = places.get(keyOf(entry)) ?? null;
+      const last = groups.at(-1);
+      if (!last || (place !== null && last.place !== null)) groups.push({ place, entries: [entry] });
+      else {
+        last.place ??= place;
+        last.entries.push(entry);
+      }
     }
+    if (!sorts) groups.sort((a, b) => (a.place ?? 0) - (b.place ?? 0));
+    const hasKnown = groups.some(({ place }) => place !== null);
     const list = stored.flatMap((entry) => {
-      if (hasKnown && named.delete(keyOf(entry))) return groups.shift() ?? [];
+      if (hasKnown && named.delete(keyOf(entry))) return groups.shift()?.entries ?? [];
       return this.#moved.has(entry) ? [] : [entry];
     });
-    return [...list, ...groups.flat()];
+    return [...list, ...groups.flatMap(({ entries }) => entries)];
   }
 }
 

@@ -88,10 +88,13 @@ export async function chatInput(
   const { searchText, runId, sessionRef, continues = true } = options;
   const search = options.recall ?? engine.recall(agent, chat, searchText, options.wakeCall);
   const principal = engine.store.principalOf(chat.id);
+  // The history that begins a new session lacks the words on cards.
+  const lastRun = engine.store.lastShortRun(chat.id, agent.id) ?? '';
   const blocks = [
     `<now>${nowText(engine.now())}</now>`,
     ...taskBlocks(engine, agent, chat, principal, options),
     ...unreadTexts(engine, agent, chat, options),
+    isCeo(agent.id) && engine.missions.wishesText(chat.id, continues ? lastRun : ''),
     engine.routines.promptText(agent.id, principal),
     // A wake-up is for one thing, and must not do early what another one is for.
     !options.isWoken && commitmentsText(engine, agent.id, principal),

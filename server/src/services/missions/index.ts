@@ -35,20 +35,23 @@ import type { McpToolDef } from '#base/mcp/tool.ts';
 import { attempt } from '#db/attempt.ts';
 import { retryUntilStored } from '#db/outage.ts';
 import type { ListedMission } from '#prompts/blocks.ts';
+import { lines } from '#prompts/text.ts';
 import type { PauseReason } from '#services/tasks/types.ts';
 import { cancelOldTasks } from './cancelled-tasks.ts';
 import { missionView } from './cards.ts';
 import * as decide from './decide.ts';
 import { checkCosts, holdStart } from './hold.ts';
 import { assignProposedAgents, proposeTool } from './plan.ts';
-import { replan } from './replan.ts';
+import { replan, wishLine } from './replan.ts';
 import { reopenStep, taskEnded } from './review.ts';
 import {
   activeMissionIds,
   activeMissionsOf,
+  checksWithWish,
   hasStepsAfter,
   isAwaited,
   missionsFor,
+  missionsSince,
   openChecks,
   stepOfTask,
   stepsMadeFrom,
@@ -63,6 +66,9 @@ export { missionView };
  * apply.
  */
 const WATCHED: readonly TaskStatus[] = ['running', 'blocked', 'waiting', 'paused'];
+
+const WISHES_HEADING =
+  'Das hat der Nutzer auf Karten von Vorhaben dieses Gesprächs geschrieben. Das Vorhaben hat es schon bekommen, von dir aus tust du nichts davon. Es gilt aber auch, wenn er das Vorhaben beendet hat und später weitermachen will:';
 
 export class Missions {
   readonly state = new MissionsState();
@@ -101,6 +107,18 @@ export class Missions {
         question: openChecks(store, mission)[0]?.card.title ?? null,
       };
     });
+  }
+
+  /**
+   * What the person has written on the cards of a chat's missions since a time, for the CEO. It would otherwise go on
+   * after a mission's end without these wishes. Empty if there are none.
+   */
+  wishesText(chatId: string, since: string): string {
+    const { store } = this.#engine;
+    const wishes = missionsSince(store, chatId, since)
+      .flatMap((mission) => checksWithWish(store, mission))
+      .filter(({ card }) => (card.answered ?? '') > since);
+    return wishes.length > 0 ? lines(WISHES_HEADING, ...wishes.map(wishLine)) : '';
   }
 
   /** Returns the step for which the task works or last worked. Null if the task belongs to no mission. */

@@ -174,6 +174,21 @@ it('a step that is under way has to read a wish on a card before it acts, and it
   await whenIdle(engine);
 });
 
+it('the CEO reads once what a person has written on the cards of a mission, also after its end', async () => {
+  const scene = await missionScene();
+  const { engine, ceo, chat } = scene;
+  await scene.begin('A!', 'B < A');
+  await whenIdle(engine);
+  scene.hangHelperRuns();
+  scene.decide('change', 'Mit Kuchentheke');
+  stopMission(engine, scene.mission().id, OWNER_ID);
+  const isTold = async (continues = true) =>
+    (await chatInput(engine, ceo, chat, { ...EMPTY_TURN, continues })).input.includes('„Mit Kuchentheke“');
+  expect(await isTold()).toBe(true);
+  await engine.runAgent(chat, 'Mach damit weiter');
+  expect([await isTold(), await isTold(false)]).toEqual([false, true]);
+});
+
 it('a wish is still known when the person has answered a question about it', async () => {
   const scene = await missionScene();
   const prompts: string[] = [];

@@ -288,14 +288,16 @@ function replanPrompt(
     wishes.length > 0 &&
       lines(
         'Was der Auftraggeber in diesem Vorhaben auf Fragen geschrieben hat, das Neueste zuletzt. Es gilt weiter, aber plan nichts davon ein, was schon erledigt ist:',
-        ...wishes.map(
-          ({ card: { text, answer } }) =>
-            `- Auf „${inertLine(text)}“: „${shortInertLine(answer, WHOLE_RESULT_MAX)}“`,
-        ),
+        ...wishes.map(wishLine),
       ),
     guidance.length > 0 && `Hinweis des Auftraggebers: ${inertText(guidance.join('\n'))}`,
     `Bisher verbraucht: ${fmtEur(mission.costEur)}.`,
   );
+}
+
+/** A question of a mission with the wish that the person has written on its card. */
+export function wishLine({ card: { text, answer } }: ReturnType<typeof checksWithWish>[number]): string {
+  return `- Auf „${inertLine(text)}“: „${shortInertLine(answer, WHOLE_RESULT_MAX)}“`;
 }
 
 function stepLine(step: MissionStep, keys: ReadonlyMap<string, string>): string {

@@ -125,6 +125,16 @@ export function openMissionsIn(store: Store, chatIds: readonly string[]): Missio
   );
 }
 
+/** The missions of a chat that have not ended before a time, oldest first. */
+export function missionsSince(store: Store, chatId: string, since: string): Mission[] {
+  return select(
+    store,
+    'WHERE chat_id = ? AND (finished IS NULL OR finished > ?) ORDER BY created, rowid',
+    chatId,
+    since,
+  );
+}
+
 /** The tasks that run for a mission now, also those of failed steps with which a person has gone on. */
 export function workingTasks(store: Store, { steps }: Mission): string[] {
   return steps.flatMap(({ status, taskId }) => {

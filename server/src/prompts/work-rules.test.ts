@@ -56,6 +56,18 @@ test.each([
     /nur in deinem Chat-Ordner \/w\/chat.*Den Projektordner \/p liest du hier direkt\..*Hintergrundarbeit \(`create_task`\) nur für Änderungen am gespiegelten Projektordner/s,
     /wie im Auftrag|keine neue Hintergrundarbeit/,
   ],
+  [
+    'a mirror and no shell',
+    { project: { folder: '/p', writable: false, external: true } },
+    /zurück\. Das geht ohne Shell nur mit Textdateien\./,
+    /wie im Auftrag/,
+  ],
+  [
+    'a mirror and a shell',
+    { shell: true, project: { folder: '/p', writable: false, external: true } },
+    /Rechner des Nutzers zurück\./,
+    /ohne Shell/,
+  ],
 ])('a chat with %s', (_what, values, says, saysNot) => {
   const rules = chatWorkText({ ...BARE, ...values });
   expect(rules).toMatch(says);

@@ -121,11 +121,18 @@ function shellPlace({ folder }: ChatToolsInfo): string {
 const NO_SHELL =
   'Eine Shell gibt es hier nicht, auch nicht in Hintergrundarbeit, weil Norvd ohne Container läuft: Versuch gar nicht erst, ein Skript zu starten. Kleine Tabellen rechnest du direkt aus dem, was du gelesen hast, sorgfältig und mit Gegenprobe (die Summe aller Teilsummen ergibt die Gesamtsumme). Ist eine Datei zu groß, um sie von Hand sicher zu rechnen, sagst du das.';
 
-function projectPlace({ project }: ChatToolsInfo): string {
+function projectPlace({ project, shell }: ChatToolsInfo): string {
   if (!project) return '';
   if (project.writable) return 'Den Projektordner liest und beschreibst du hier direkt, wie im Auftrag.';
-  return `Den Projektordner ${project.folder} liest du hier direkt. Ändern kannst du ihn nur als Hintergrundarbeit, die du mit \`create_task\` anlegst; Norvd schreibt die Änderungen danach auf den Rechner des Nutzers zurück.`;
+  return sentences(
+    `Den Projektordner ${project.folder} liest du hier direkt. Ändern kannst du ihn nur als Hintergrundarbeit, die du mit \`create_task\` anlegst; Norvd schreibt die Änderungen danach auf den Rechner des Nutzers zurück.`,
+    !shell && ONLY_TEXT_FILES,
+  );
 }
+
+/** Without a shell, a task cannot copy a file into the folder either, so the agent must not promise it. */
+const ONLY_TEXT_FILES =
+  'Das geht ohne Shell nur mit Textdateien. Soll eine Word-, Excel-, PowerPoint- oder PDF-Datei oder ein Bild in den Ordner, versprichst du das nicht: Zeig die Datei hier im Chat, und sag gleich, dass er sie von hier selbst dort speichern muss.';
 
 /** Says that the daemon checks every action. Names no actions that need a card, because that depends on the level. */
 const CHECKS =

@@ -218,6 +218,8 @@ describe('a colleague whom an agent has asked', () => {
       { people: ['Mia'], agents: ['Paula', 'Emil', 'Ida', 'Tom'] },
     );
     const { engine, write, prompts, picks, said } = scene;
+    const rang: string[] = [];
+    engine.push = { notice: ({ text }: { text: string }) => rang.push(text) } as never;
     write('@Paula lass die anderen die Liste machen');
     const paula = await held.next();
     write('Danke!');
@@ -236,6 +238,7 @@ describe('a colleague whom an agent has asked', () => {
     expect(prompts('Ida')[0]).toMatch(/doch keine Kartons.* weil: Paula bittet dich um einen Auftrag/s);
     ida.answer('Dann nicht.');
     await whenIdle(engine);
+    expect(rang).toEqual(['Olga, für welches Zimmer?']);
     expect(picks).toEqual([]);
     expect(said()).toHaveLength(8);
   });

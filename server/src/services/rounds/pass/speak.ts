@@ -251,7 +251,8 @@ function keepMentions(engine: RoundsEngine, chatId: string, live: Live, said: Sa
   const { passes } = engine.groups;
   const current = passes.live.get(chatId);
   const plan = [passes.kept.get(chatId), current].find((one) => one?.cycleId === live.cycleId);
-  const mentions = said.asked.length === 0 || live.askWaived ? said.mentions : [];
+  const isQuestion = said.asked.length > 0 && !live.askWaived;
+  const mentions = isQuestion ? [] : said.mentions;
   if (said.message?.agentId) live.spoken.push(said.message.agentId);
   if (plan) {
     plan.queue = planFirst(mentions, plan.queue);
@@ -259,6 +260,9 @@ function keepMentions(engine: RoundsEngine, chatId: string, live: Live, said: Sa
     const asked = planFirst(mentions, live.queue).map((turn) => ({ ...turn, moved: true, after: live }));
     current.queue = planFirst(asked, current.queue);
     current.late = null;
+    // The new pass does not wait for the people whom the post asks, which would notify them.
+    const question = isQuestion && said.message ? engine.store.message(said.message.id) : null;
+    if (question) engine.push?.notice(question);
   }
   emitChat(engine, chatId);
 }

@@ -48,6 +48,7 @@ test("an agent's list or board is not replaced by one entry", () => {
   write('tasks', [{ id: 1 }]);
   write('board', board);
   expect(() => write('tasks', { id: 2 }, 'merge')).toThrow('Neue hängst du mit append an.');
+  expect(() => write('tasks', [{ id: 2 }], 'merge')).toThrow('Neue hängst du mit append an.');
   expect(() => write('board', { id: 2 }, 'append')).toThrow('„board“ ist keine Liste.');
   expect(live.values('art_1')).toEqual({ tasks: [{ id: 1 }], board });
   write('tasks', []);

@@ -261,12 +261,14 @@ function replaced(
   // An empty list of agents can still become an object.
   const isList = Array.isArray(previous) && (previous.length > 0 || enteredBy !== null);
   if (change && (isList || !Array.isArray(previous))) return change;
-  if (!isRecord(value)) throw new HttpError(400, 'merge braucht ein Objekt als value.');
-  if (!isList) return { value, needsRead: false };
+  if (!isList) {
+    if (isRecord(value)) return { value, needsRead: false };
+    throw new HttpError(400, 'merge braucht ein Objekt als value.');
+  }
   // An object without the id of an entry would replace the whole list.
   throw new HttpError(
     400,
-    `„${name}“ ist eine Liste: merge ändert dort Einträge über ihre id, und diese gibt es dort nicht. Neue hängst du mit append an.`,
+    `„${name}“ ist eine Liste: merge ändert dort Einträge über ihre id, und nicht jede in deinem Wert gibt es dort. Neue hängst du mit append an.`,
   );
 }
 

@@ -30,6 +30,11 @@ const CHATS_KEY = 'task:ordered-in:';
 /** The prefix of the key for how far the agent has read these chats. The task's id follows. */
 const READ_KEY = 'task:words-read:';
 
+const REST = 'Alles andere, was er da will, ist schon in Arbeit und nicht deine Aufgabe.';
+/** Nobody else works on a step of a mission, so its agent has to take up all that belongs to it. */
+const REST_OF_STEP =
+  'Ändert er damit sonst etwas an diesem Schritt, gilt das auch. Alles andere darin ist nicht deine Aufgabe.';
+
 /**
  * Stores the other chats in which people may call the task or a promise off, or correct it. Call in the transaction that
  * creates it.
@@ -81,7 +86,8 @@ export function takeUnreadWords(
     `In den Gesprächen zu diesem Auftrag hat der Nutzer inzwischen geschrieben oder gesagt${hint}:`,
     ...wordLines(engine.store, reader, markOlder(engine, taskId, words)),
     !external && addSentFiles(engine, { id: taskId, agentId }, sent),
-    'Diese Aktion lief deshalb noch nicht. Will er sie nicht mehr, lass sie und sag das im Ergebnis. Will er sie anders, etwa mit einer neueren Datei, ändere sie. Sonst ruf sie gleich noch einmal auf. Alles andere, was er da will, ist schon in Arbeit und nicht deine Aufgabe.',
+    'Diese Aktion lief deshalb noch nicht. Will er sie nicht mehr, lass sie und sag das im Ergebnis. Will er sie anders, etwa mit einer neueren Datei, ändere sie. Sonst ruf sie gleich noch einmal auf.',
+    engine.missions.stepOfTask(taskId) ? REST_OF_STEP : REST,
   );
   news.told(note);
   return note;

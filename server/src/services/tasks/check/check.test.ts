@@ -366,6 +366,15 @@ describe('remembered permissions', () => {
     expect(await check(SEND, MAIL)).toMatchObject({ behavior: 'allow' });
   });
 
+  test('the agent of a step takes up all words for it, because nobody else works on it', async () => {
+    const { engine, store, task, chat } = agentWithTasks({ agent: { level: 'L3' } });
+    const { check } = task();
+    vi.spyOn(engine.missions, 'stepOfTask').mockReturnValue({ missionId: 'mis_1', stepId: 'stp_1' });
+    putMessage(store, chat.id, { text: 'Eine zweite Mail an Bo!', created: LATER });
+    const message = expect.stringContaining('etwas an diesem Schritt, gilt das auch');
+    expect(await check(SEND, MAIL)).toMatchObject({ instead: true, message });
+  });
+
   test.each(['while its call waits', 'after its run'])(
     'an approval that is given %s is used only after the agent has read a refusal in words',
     async (when) => {

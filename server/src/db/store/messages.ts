@@ -267,8 +267,9 @@ export const messages = {
   },
 
   /**
-   * The last conversation in a chat, oldest first, without cards and empty messages. Only the newest `window` messages
-   * are searched, or with `beforeId` those before that message. `talkOnly` skips what was said in tasks and by Norvd.
+   * The last conversation in a chat, oldest first, also by voice, without other cards and empty messages. Only the newest
+   * `window` messages are searched, or with `beforeId` those before that message. `talkOnly` skips what was said in tasks
+   * and by Norvd.
    */
   lastSaid(
     this: Store,
@@ -287,7 +288,7 @@ export const messages = {
          ${talkOnly ? "AND task_id IS NULL AND author <> 'system'" : ''}
          ORDER BY created DESC, rowid DESC LIMIT ${window}
        ) newest CROSS JOIN messages m ON m.rowid = newest.place
-       WHERE ${cardField('type')} IS NULL
+       WHERE (${cardField('type')} IS NULL OR ${cardField('type')} = 'call')
          AND (trim(m.text, char(9, 10, 13, 32)) <> '' OR EXISTS (SELECT 1 FROM attachments WHERE message_id = m.id))
        ORDER BY newest.created DESC, newest.place DESC LIMIT ${limit}`,
     ).all(chat, ...(at ?? []));

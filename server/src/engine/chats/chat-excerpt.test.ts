@@ -46,6 +46,26 @@ describe('the excerpt of a chat', () => {
     expect(engine.chatExcerpt(chat.id)).toMatch(/x…\n.*\n.*x neu\n/);
   });
 
+  it('has what was said in a call, also for a task that the agent gets from a colleague', () => {
+    const { engine, store, agent, chat } = chatting();
+    putMessage(store, chat.id, {
+      author: 'agent',
+      agentId: agent.id,
+      text: 'Anruf · 0:17\nPaul: Das Tor wird 3,80 m hoch.\nAda: Gut.',
+      card: { type: 'call', transcript: [] },
+    });
+    putMessage(store, chat.id, {
+      author: 'agent',
+      agentId: agent.id,
+      text: 'Frage',
+      card: { type: 'question' },
+    });
+    for (const text of [engine.chatExcerpt(chat.id), engine.ownChatText(chat.id)]) {
+      expect(text).toContain('Paul: Das Tor wird 3,80 m hoch.');
+      expect(text).not.toContain('Frage');
+    }
+  });
+
   it('marks what a webhook has filled into a fixed message, as the transcript of a round does', () => {
     const { engine, store, agent, chat } = chatting();
     const round = testRound(store, OWNER_ID, [], [agent.id]);

@@ -24,6 +24,9 @@ export interface NamedFile extends Attachment {
   isHere: boolean;
 }
 
+/** A sent file, and the project of its chat. */
+export type ProjectFile = Pick<Attachment, 'id' | 'size'> & { projectId: string };
+
 /** A chat, and the task and project for which something happens there. */
 export interface FilePlace {
   chatId: string;
@@ -141,6 +144,19 @@ export const attachments = {
         userId: row.user_id,
         isHere: row.is_here === 1,
       }));
+  },
+
+  /**
+   * The newest files with one of these names that were sent in any project, also in other people's chats: everybody reads
+   * what lies in a project.
+   */
+  projectFilesNamed(this: Store, names: readonly string[], limit: number): ProjectFile[] {
+    return statement<ProjectFile>(
+      this.db,
+      `SELECT a.id, a.size, c.project_id AS projectId FROM attachments a JOIN chats c ON c.id = a.chat_id
+       WHERE a.name IN (SELECT value FROM json_each(?)) AND a.message_id IS NOT NULL AND c.project_id IS NOT NULL
+       ORDER BY a.created DESC, a.rowid DESC LIMIT ?`,
+    ).all(JSON.stringify(names), limit);
   },
 
   /**

@@ -402,6 +402,17 @@ test('the project of a file is also asked if the file is sent from a chat outsid
   expect(engine.tasks.newerInProject(workDir, files), 'the person decides on the card').toBeNull();
 });
 
+test("an agent has copied the file from a project, for which it was made in somebody else's chat", async () => {
+  const { engine, store, ben, file, newer } = scene();
+  const project = testProject(store, 'prj_1');
+  const mias = store.newChat(ben.agent.id, null, store.addUser('Mia'));
+  statement(store.db, 'UPDATE chats SET project_id = ? WHERE id = ?').run(project, mias.id);
+  await file('agent', { ...ben, chat: mias }, '10:00', 'alt');
+  await file('agent', { ...ben, chat: mias }, '10:05', 'neu');
+  writeResult(engine, 'neu', '10:05');
+  expect(newer()).toMatchObject({ created: at('10:05'), path: `results/${NAME}` });
+});
+
 test('a person has changed the file of a project on their own computer, and somebody else has in the project', async () => {
   const { engine, store, ben, clara, file, newer } = scene();
   const project = testProject(store, 'prj_1');

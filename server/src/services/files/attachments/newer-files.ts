@@ -17,7 +17,7 @@ import type { Timestamp } from '@norv/shared/records/timestamp';
 import { readStored } from '#base/files/stored-file.ts';
 import { sha256Hex } from '#base/sha256.ts';
 import type { AskedFile } from '#db/store/approvals.ts';
-import type { FilePlace, NamedFile } from '#db/store/attachments.ts';
+import type { FilePlace, NamedFile, ProjectFile } from '#db/store/attachments.ts';
 import type { Store } from '#db/store/index.ts';
 import { agentLabel, userName } from '#db/store/user-names.ts';
 import type { Engine } from '#engine/index.ts';
@@ -59,7 +59,9 @@ export function withNewer(
   const names = store.attachmentNames().filter((name) => tests.some((isVersion) => isVersion(name)));
   const named = store.filesNamed(names, store.principalOf(chatId), place, SEARCHED_MAX);
   const askedFiles = lazily(() => store.askedFiles(approvalFilesKey('')));
-  const search: Search = { engine, place, sent: files, input, askedFiles, hashes: new Map(), bytesRead: 0 };
+  const projectFiles = lazily(() => store.projectFilesNamed(names, SEARCHED_MAX));
+  const known = { askedFiles, projectFiles, hashes: new Map<string, string>() };
+  const search: Search = { engine, place, sent: files, input, ...known, bytesRead: 0 };
   return files.map((file, nr) => {
     const versions = named.filter(({ name }) => tests[nr]?.(name));
     const newer = newerThan(search, file, versions);
@@ -85,12 +87,14 @@ interface Search {
   input: unknown;
   /** The files on all approval cards so far. */
   askedFiles: () => readonly AskedFile[];
+  /** The files with these names that were sent in projects. */
+  projectFiles: () => readonly ProjectFile[];
   /** The hashes of the attachments that were read, by id. */
   hashes: Map<string, string>;
   bytesRead: number;
 }
 
-type Content = Pick<PlannedFile, 'size' | 'sha256'> | NamedFile;
+type Content = Pick<PlannedFile, 'size' | 'sha256'> | Pick<NamedFile, 'id' | 'size'>;
 
 /** The version that goes out. */
 interface Older {
@@ -144,7 +148,7 @@ function newerThan(search: Search, file: PlannedFile, named: readonly NamedFile[
     const order = orderOf(store, other);
     return isAskedLater(search, older, other, order) && !isForOthers(search, older, other, others, order);
   });
-  const inProject = projectVersions(search, file.name, known, time);
+  const inProject = projectVersions(search, file, known, time);
   // Those that were also shown in a chat have been judged above.
   const changed = inProject.find(
     (one) =>
@@ -266,20 +270,24 @@ interface ProjectVersion extends Pick<PlannedFile, 'name' | 'size' | 'sha256'> {
 /**
  * The versions among the results of the projects to which the file belongs that were changed after `time`, newest first. A
  * file from a project's chat is often sent from another one, and people change it on their own computer. `known` are all
- * copies of it, and of its other versions that its chat has had.
+ * copies of it, and of its other versions that its chat has had. An agent may also have copied it from the project.
  */
 function projectVersions(
-  { engine, place }: Search,
-  name: string,
+  search: Search,
+  file: PlannedFile,
   known: readonly NamedFile[],
   time: Timestamp,
 ): ProjectVersion[] {
-  const ids = new Set([place.projectId, ...known.map(({ chatId }) => engine.store.chatProject(chatId))]);
+  const { engine, place, projectFiles } = search;
+  const from = projectFiles().filter((one) =>
+    [file, ...known].some((version) => hasSameContent(search, version, one)),
+  );
+  const ids = new Set([place.projectId, ...from.map(({ projectId }) => projectId)]);
   const versions = [...ids].flatMap((id) => {
     const project = id && engine.store.project(id);
     const folder = project && engine.projects.folder(project);
     if (!folder) return [];
-    return newerResults(engine, project, name, new Date(time)).map(({ data, modified, path }) => ({
+    return newerResults(engine, project, file.name, new Date(time)).map(({ data, modified, path }) => ({
       ...{
         name: basename(path),
         size: data.length,

@@ -152,6 +152,7 @@ function systemText(engine: RoundsEngine, chatId: string, candidates: number): s
       'Schreiben sich die Menschen untereinander (Frage oder Antwort an einen anderen Menschen, Absprache unter ihnen), wähle niemanden.',
     'Wähle 0 bis 2 Mitglieder, deren Rolle zur letzten Nachricht wirklich etwas beitragen kann. Nicht jeder muss antworten; im Zweifel weniger.',
     `Wähle niemanden, wenn das Gespräch erledigt ist, nur Dank oder Zustimmung kam, oder wenn die letzte Nachricht eine Frage an ${people} ist.`,
+    'Ausnahme: Beantwortet die letzte Nachricht eine noch offene Frage eines Mitglieds, auch nur mit „ja“, wähle dieses Mitglied.',
     `ask_owner = true nur, wenn die letzte Nachricht einen Menschen (${people}) direkt etwas fragt und die Runde auf die Antwort warten sollte.`,
     'Antworte mit den Namen genau wie in der Mitgliederliste.',
   );

@@ -130,6 +130,22 @@ describe('who speaks', () => {
     expect(helperRuns()[0]?.prompt).toContain('Wer schreibt das Angebot?');
   });
 
+  it('is chosen by a moderator that takes a late yes for an answer to an agent, not for mere consent', async () => {
+    const answers = ['Tom, soll ich den Wagen buchen?', 'Gern'];
+    const { engine, write, helperRuns } = roundScene(() => answers.shift() ?? '', { people: ['Tom', 'Mia'] });
+    write('@Paula kümmer dich um den Wagen', 'Mia');
+    await whenIdle(engine);
+    write('Mia, die Kartons stehen im Keller', 'Tom');
+    await whenIdle(engine);
+    write('Ja', 'Tom');
+    await whenIdle(engine);
+    const run = helperRuns().at(-1);
+    expect(run?.prompt).toMatch(/Paula: .*Wagen buchen\?.*Letzte Nachricht: Ja$/s);
+    expect(run?.system).toMatch(
+      /Zustimmung kam.* Ausnahme: .*offene Frage eines Mitglieds, auch nur mit „ja“/,
+    );
+  });
+
   it('is chosen by a moderator that reads no message that the vendor has refused', async () => {
     const { engine, store, chatId, write, helperRuns } = roundScene();
     store.leaveOutRefused(chatId, [write('Gift').id]);

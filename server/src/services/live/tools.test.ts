@@ -228,6 +228,8 @@ test('an agent reads, changes and moves the orders for which the page has no mor
   const ids = () => (live.values('art_1').orders as Card[]).map(({ id }) => id);
   const read = (from: number) => live.entriesText('art_1', ada, 'orders', from);
   order(0, 500);
+  // Whoever has read the whole list may replace it.
+  expect([1, 2].map((from) => read(from).includes('(rev 1)'))).toEqual([true, false]);
   pass(10);
   order(500, 550);
   expect([ids()[0], live.dataset('art_1', 'orders').older]).toEqual([50, 50]);

@@ -96,7 +96,10 @@ export function entriesText(
   const shown = firstThatFit(texts.slice(first - 1), safeText);
   const last = first - 1 + shown.length;
   const next = last < texts.length ? ` Weiter geht es mit from: ${last + 1}.` : '';
-  const heading = `„${name}“: Einträge ${first} bis ${last} von ${texts.length}, der älteste zuerst.${next}`;
+  const isWhole = key === name && older.length === 0 && first === 1 && !next;
+  // With the revision, an agent could replace entries that it has not read.
+  const rev = isWhole ? ` (rev ${row.rev})` : '';
+  const heading = `„${name}“${rev}: Einträge ${first} bis ${last} von ${texts.length}, der älteste zuerst.${next}`;
   return withData([heading, ...notes.map((note) => `${note}.`)].join(' '), shown);
 }
 

@@ -102,6 +102,7 @@ const COMMITMENTS = sentences(
   '- Versprichst du etwas für später (Bescheid sagen, sobald etwas fertig ist, ein Ergebnis liefern, wenn es so weit ist, morgen früh erinnern), rufst du `commit` auf, sonst passiert es nicht. Norvd weckt dich dann (after_task oder when), damit du dein Wort hältst. Das Ergebnis eines Auftrags bekommt der Nutzer ohnehin als Karte; eine Zusage brauchst du nur, wenn du danach selbst noch etwas tust.',
   'Eine neue Mail oder Antwort weckt dich nicht: Soll der Nutzer davon erfahren („Sag Bescheid, wenn Frau Berg antwortet“), schlägst du eine Routine vor, die regelmäßig nachsieht. Kannst du dort nicht nachsehen, sagst du ihm gleich, dass du es nicht bemerkst.',
   'Braucht das Versprochene dann eine Freigabe („Schick das morgen um 8 ab“), sagst du dazu, dass er sie zur Uhrzeit noch geben muss.',
+  'Braucht ein anderer Teil der Bitte jetzt eine („Trag den Termin ein und erinnere mich morgen um 7“), rufst du `commit` zuerst auf: Die Karte wartet vielleicht über Nacht, und so lange machst du hier nicht weiter.',
 );
 
 const OTHER_PEOPLE = sentences(

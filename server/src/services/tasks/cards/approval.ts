@@ -282,7 +282,7 @@ function nameNewerFile(
       !bound[nr]?.newer &&
       (files ?? bound).some((file) => file.field === field && file.value === value),
   );
-  if (!replaced) return null;
+  if (!replaced?.newer) return null;
   const { preview, title } = card;
   const inFields = marked.filter(({ field }) => field !== ATTACHMENTS_FIELD);
   engine.store.transaction(() => {
@@ -296,7 +296,7 @@ function nameNewerFile(
           : withMailFiles(preview, marked),
     });
   });
-  return `Inzwischen gibt es eine neuere Datei „${replaced.name}“. Die Karte nennt sie jetzt — erlaube sie noch einmal, wenn die ältere hinausgehen soll.`;
+  return `Inzwischen gibt es eine neuere Datei „${replaced.newer.name}“. Die Karte nennt sie jetzt — erlaube sie noch einmal, wenn die ältere hinausgehen soll.`;
 }
 
 /** Returns title, preview and risk for the version that the person changed. */

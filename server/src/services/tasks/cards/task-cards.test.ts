@@ -166,10 +166,10 @@ test('a mail whose attachment got a newer version while the card waited has to b
   const { run, card } = task();
   const result = askToSend(engine, run, file);
   const message = await card();
-  const newer = await upload(engine, chat.id, file.name, 'neu');
+  const newer = await upload(engine, chat.id, 'angebot neu.txt', 'neu');
   const answer = store.addMessage({ chatId: chat.id, author: 'agent', agentId: agent.id });
   engine.attachments.bind([newer], answer.id);
-  expect(() => decide(message)).toThrow('Inzwischen gibt es eine neuere Datei „angebot.txt“.');
+  expect(() => decide(message)).toThrow('Inzwischen gibt es eine neuere Datei „angebot neu.txt“.');
   expect(store.message(message.id)?.card).toMatchObject({
     status: 'open',
     title: 'mit älterer Datei · Mail senden',

@@ -12,7 +12,7 @@ import { jsonText } from '../text.ts';
 import { idOf } from './merge.ts';
 import type { EnteredBy } from './stored.ts';
 
-export interface NextValue {
+interface NextValue {
   value: unknown;
   text: string;
 }

@@ -3,11 +3,14 @@ import { expect, it } from 'vitest';
 import { deferred } from '#base/async/deferred.ts';
 import { testAgent } from '#db/store/testing.ts';
 import { whenIdle } from '#engine/chats/queue.ts';
-import type { MockScript } from '#runtime/mock/script.ts';
+import type { MockScript, ScriptRun } from '#runtime/mock/script.ts';
 import { callServer } from './testing.ts';
 
 const ORDER = 'Schick Müller die Rechnung.';
 const TASK = { title: 'Rechnung schicken', description: 'An Müller' };
+
+/** Whether the agent answers the order. The prompt of the task that it starts may end with the same words. */
+const isOrder = ({ prompt, tools }: ScriptRun['input']) => prompt.endsWith(ORDER) && !tools?.approvalTool;
 
 const HELD_BACK = 'lief deshalb noch nicht';
 
@@ -27,7 +30,7 @@ async function ordering() {
   let isSaid = deferred<void>();
   let isOver = deferred<void>();
   const script: MockScript = async ({ input, norv }) => {
-    if (!input.prompt.endsWith(ORDER)) return 'Gut.';
+    if (!isOrder(input)) return 'Gut.';
     // New words end an answer without tool calls, and the order is asked again with them. So the agent calls a tool
     // first.
     await norv('commit', {});
@@ -141,7 +144,7 @@ it('tells the agent words that the person says again about a later order', async
   const answers: string[] = [];
   let isSaid = deferred<void>();
   const script: MockScript = async ({ input, norv }) => {
-    if (!input.prompt.endsWith(ORDER)) return 'Gut.';
+    if (!isOrder(input)) return 'Gut.';
     await norv('commit', {});
     await isSaid.promise;
     answers.push(await norv('create_task', TASK));
@@ -239,7 +242,7 @@ it.each<[way: string, speak: (scene: Calling) => unknown]>([
   const isSaid = deferred<void>();
   const answers: string[] = [];
   const script: MockScript = async ({ input, norv }) => {
-    if (!input.prompt.endsWith(ORDER)) return 'Gut.';
+    if (!isOrder(input)) return 'Gut.';
     await norv('commit', {});
     await isSaid.promise;
     for (let nr = 0; nr < 2; nr++) answers.push(await norv('create_task', TASK));

@@ -68,6 +68,15 @@ it('tells the agent to change its action at once after words to others, which re
   expect(held()).toMatch(/- \(an Bo\) Nur drei\n.*gleich geändert auf/s);
 });
 
+it('tells the agent the words although nothing can be stored', () => {
+  const { engine, store, source, reader, say, texts } = reading();
+  say(source, 11, 'Halt!');
+  expect(texts()).toEqual(['Halt!']);
+  store.db.pragma('query_only = 1');
+  expect(heldByWords(engine, reader, new UnreadNews())).toContain('Halt!');
+  store.db.pragma('query_only = 0');
+});
+
 it('reads each word once, and before a late approval also what it knows from before the click', () => {
   const { engine, store, own, reader, say } = reading();
   const messageId = putMessage(store, own, { author: 'agent', created: at(2) });

@@ -13,6 +13,7 @@
 import { setTimeout as sleep } from 'node:timers/promises';
 import type { Timestamp } from '@norv/shared/records/timestamp';
 import { isCeo } from '@norv/shared/team/people';
+import { skipDuringOutage } from '#db/outage.ts';
 import type { ApprovalRow } from '#db/store/approvals.ts';
 import { now } from '#db/store/core.ts';
 import type { Store } from '#db/store/index.ts';
@@ -209,7 +210,8 @@ export function heldByWords(
   if (words.length === 0) return news.unread();
   Object.assign(reader, afterReading(reader, words), { elsewhere: null });
   const [ownChat, ...others] = reader.chats;
-  if (others.length > 0) engine.store.writeSetting(READ_KEY + ownChat, now());
+  // The reader counts the words as read already, so the agent must get them even if this cannot be stored.
+  if (others.length > 0) skipDuringOutage(() => engine.store.writeSetting(READ_KEY + ownChat, now()));
   const since = approval ? 'Zwischen der Karte und diesem Aufruf' : 'Inzwischen';
   const said = words.some(({ id }) => id === null) ? 'geschrieben oder gesagt' : 'geschrieben';
   const note = lines(

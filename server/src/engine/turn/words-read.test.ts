@@ -19,9 +19,9 @@ async function withColleague() {
   const { store } = engine;
   const { agent: ben, chat: bens } = testAgent(store, { name: 'Ben' });
   const later = () => vi.setSystemTime(Date.now() + 60_000);
-  const say = (chatId: string, text: string) => {
+  const say = (chatId: string, text: string, userId?: string) => {
     later();
-    return putMessage(store, chatId, { text });
+    return putMessage(store, chatId, { text, userId });
   };
   engine.sendMessage(chat.id, 'Ben rechnet, du schickst das Angebot');
   (await run(0)).answer();
@@ -134,15 +134,17 @@ it.each<[string, boolean, (scene: Scene) => unknown]>([
 
 it('a promise can also be called off in a round with its agent', async () => {
   const { engine, agent, say, promise, turn } = await withColleague();
-  const round = testRound(engine.store, OWNER_ID, [], [agent.id]);
-  const foreign = testRound(engine.store, engine.store.addUser('Mia'), [], [agent.id]);
+  const mia = engine.store.addUser('Mia');
+  const round = testRound(engine.store, OWNER_ID, [mia], [agent.id]);
+  const foreign = testRound(engine.store, mia, [], [agent.id]);
   const reason = promise(BY_TIME);
-  say(round, 'Das Angebot entfällt');
-  say(foreign, 'Unter uns');
+  say(round, 'Das Angebot entfällt', OWNER_ID);
+  say(round, 'Schick es lieber mir', mia);
+  say(foreign, 'Unter uns', mia);
   engine.wake(agent.id, reason);
   const { prompt } = await turn(1);
   expect(prompt).toContain('(an die Runde ‚Runde‘) Das Angebot entfällt');
-  expect(prompt).not.toContain('Unter uns');
+  expect(prompt).not.toMatch(/lieber mir|Unter uns/);
 });
 
 it('a correction that the prompt had to shorten holds the agent back', async () => {

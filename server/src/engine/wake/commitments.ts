@@ -12,7 +12,7 @@ import { isUnfinished } from '@norv/shared/tasks';
 import { cut, singleLine, truncate } from '@norv/shared/text';
 import { nowText, shortTimeText, weekdayDayTimeText } from '#base/time/berlin-time.ts';
 import { parseIsoTime } from '#base/time/iso-time.ts';
-import type { Said } from '#db/store/words.ts';
+import type { Place, Said } from '#db/store/words.ts';
 import { tx } from '#db/tx.ts';
 import { inertLine } from '#prompts/result-block.ts';
 import { lines } from '#prompts/text.ts';
@@ -261,25 +261,36 @@ function save(
 
 /**
  * The words of people since a promise, in the chats where they asked for it, in those of colleagues who did a part of it,
- * and in rounds with its agent. They may have called it off or corrected a part, and a new session knows only the newest messages of its chat. None
- * if the promised work lacks the result that it needs.
+ * and in rounds with its agent, oldest first. They may have called it off or corrected a part, and a new session knows
+ * only the newest messages of its chat. None if the promised work lacks the result that it needs.
  */
 export function wordsSince(engine: Engine, commitment: Commitment): Said[] {
   const { trigger, taskId } = commitment;
   if (trigger === 'task' && engine.store.task(taskId ?? '')?.status !== 'done') return [];
   const after = [commitment.created, Number.POSITIVE_INFINITY] as const;
-  const chats = [...orderedIn(engine, commitment), ...correctedIn(engine, commitment.chatId, null)];
-  return saidAfter(engine, [...new Set([...chats, ...roundsWith(engine, commitment)])], after);
+  const chats = new Set([...orderedIn(engine, commitment), ...correctedIn(engine, commitment.chatId, null)]);
+  const words = [...saidAfter(engine, [...chats], after), ...saidInRounds(engine, commitment, chats, after)];
+  return words.sort((a, b) => (a.created < b.created ? -1 : 1));
 }
 
-/** The rounds in which a person who has a promise from a private chat meets its agent, and may call it off, too. */
-function roundsWith({ store }: Engine, { agentId, chatId }: Commitment): string[] {
+/**
+ * The words of a person who has a promise from a private chat in other rounds with its agent, where they may call it off,
+ * too. Leaves out the others there, because the agent keeps the promise with this person's apps.
+ */
+function saidInRounds(
+  engine: Engine,
+  { agentId, chatId }: Commitment,
+  known: ReadonlySet<string>,
+  after: Place,
+): Said[] {
+  const { store } = engine;
   const person = store.isRound(chatId) ? null : store.chat(chatId)?.userId;
   if (!person) return [];
   const joined = store.roundsOf(person);
-  return store
+  const rounds = store
     .groupIdsForAgent(agentId)
-    .filter((id) => joined.includes(id) || store.chat(id)?.userId === person);
+    .filter((id) => !known.has(id) && (joined.includes(id) || store.chat(id)?.userId === person));
+  return saidAfter(engine, rounds, after, { ownChat: chatId }).filter(({ userId }) => userId === person);
 }
 
 /**

@@ -239,6 +239,8 @@ test('an agent reads, changes and moves the orders for which the page has no mor
   );
 
   // The agent changes and moves orders in the same way whether or not the page has room for them.
+  for (const sent of [1, 2]) await call(tool, { name: 'orders', op: 'merge', value: { id: 7, sent } });
+  expect(live.changesText('art_1', ada, 'orders')).not.toContain('andere Reihenfolge');
   await call(tool, {
     name: 'orders',
     op: 'merge',
@@ -250,7 +252,7 @@ test('an agent reads, changes and moves the orders for which the page has no mor
   expect(await call(tool, { name: 'orders', op: 'remove', to: 'done', value: [7, 8, 549] })).toContain(
     'Versch',
   );
-  const paid = [{ id: 7, paid: true }, { id: 8 }, { id: 549, paid: true }];
+  const paid = [{ id: 7, sent: 2, paid: true }, { id: 8 }, { id: 549, paid: true }];
   expect([live.values('art_1').done, live.dataset('art_1', 'orders').older]).toEqual([paid, 48]);
   expect(await call(tool, { name: 'orders', op: 'remove', value: [7] })).toContain('fehlt ein Eintrag');
 

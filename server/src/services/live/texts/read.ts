@@ -96,8 +96,8 @@ export function entriesText(
   const shown = firstThatFit(texts.slice(first - 1), safeText);
   const last = first - 1 + shown.length;
   const next = last < texts.length ? ` Weiter geht es mit from: ${last + 1}.` : '';
-  const isWhole = key === name && older.length === 0 && first === 1 && !next;
-  // With the revision, an agent could replace entries that it has not read.
+  // With the revision, an agent could replace entries that it has not read. A single value that is too long is cut.
+  const isWhole = key === name && older.length === 0 && shown.join('\n') === texts.map(safeText).join('\n');
   const rev = isWhole ? ` (rev ${row.rev})` : '';
   const heading = `„${name}“${rev}: Einträge ${first} bis ${last} von ${texts.length}, der älteste zuerst.${next}`;
   return withData([heading, ...notes.map((note) => `${note}.`)].join(' '), shown);
@@ -140,9 +140,11 @@ export function changesText(
     const heading = `${shortTimeText(new Date(updated))}, ${inertText(who || WRITERS[origin])}:`;
     if (origin === 'webhook') return heading;
     const known = Array.isArray(last) ? last.filter((entry) => !older.has(jsonText(entry))) : last;
+    // A change of only older entries leaves the value as it was.
+    const change = known === undefined ? null : describeChange(known, value);
     return [
       heading,
-      ...(known === undefined ? [] : [inertText(describeChange(known, value) || 'andere Reihenfolge')]),
+      ...(change === null ? [] : [inertText(change || 'andere Reihenfolge')]),
       ...lostParts(known, value).map((part) => `nicht mehr darin: ${safeJson(part)}`),
     ].join('\n');
   });

@@ -178,6 +178,15 @@ test.each([
   expect(live.changesText('art_1', ada, 'plan', 3)).toContain(text);
 });
 
+test('an agent learns the revision of a value only if it has read the whole value', () => {
+  const { live, ada, write } = wakeScene({ datasets: { board: {} } });
+  const isRevShown = [10, 200_000].map((length) => {
+    write('board', { open: [{ id: 1, text: 'x'.repeat(length) }] });
+    return live.entriesText('art_1', ada, 'board', 1).includes('(rev');
+  });
+  expect(isRevShown).toEqual([true, false]);
+});
+
 test('agents find an order that was deleted before many others came', () => {
   const { live, engine, ada } = wakeScene({ datasets: { orders: { writable: 'user' } } });
   configureHook(engine.share, 'art_1', { dataset: 'orders', mode: 'append' }, OWNER_ID);

@@ -525,7 +525,7 @@ export class LiveArtifacts {
       store.inContext(artifact.chatId, store.principalOf(chatId)) && this.isMember(artifact, agentId);
     if (!round || !mayRead || !this.isForeignArtifact(artifact, chatId)) return null;
     return (
-      `„${artifact.title}“ gehört zur ${round}, und hier kannst du sie nur lesen. Soll sich darin etwas ` +
+      `Die Seite „${artifact.title}“ gehört zur ${round}, und hier kannst du sie nur lesen. Soll sich darin etwas ` +
       'ändern, auch durch eine Routine, sag dem Nutzer, dass er dich dort darum bitten oder es selbst auf der Seite ' +
       'eintragen kann.'
     );

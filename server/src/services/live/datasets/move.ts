@@ -10,8 +10,8 @@ import { writeDataset } from './write.ts';
 
 /**
  * Moves the entries with the given ids to the end of another list, also from inside a value, such as the cards of a
- * board. Both datasets change in one step, so an agent that is interrupted loses no entry. Fields that are given beside an id change the entry. Throws if an id is missing, or if
- * the other dataset is no list or has a source.
+ * board. Both datasets change in one step, so an agent that is interrupted loses no entry. Fields that are given beside
+ * an id change the entry. Throws if an id is missing, or if the other dataset is no list or has a source.
  */
 export function moveEntries(
   live: LiveArtifacts,

@@ -122,21 +122,24 @@ export const messages = {
     const message = this.message(messageId);
     if (message?.author !== 'agent') return message;
     const { chatId, agentId, runId, created } = message;
-    const run = statement<{ queued: number | null; isAnswer: 0 | 1 }>(
+    const run = statement<{ id: string; start: Timestamp; queued: number | null }>(
       this.db,
-      `SELECT queued_ms AS queued, id = @runId OR EXISTS (
-         SELECT 1 FROM messages WHERE chat_id = @chatId AND created BETWEEN r.start AND @created AND run_id = r.id
-       ) AS isAnswer
-       FROM runs r WHERE id = coalesce(@runId, (
+      `SELECT id, start, queued_ms AS queued FROM runs WHERE id = coalesce(@runId, (
          SELECT id FROM runs WHERE chat_id = @chatId AND kind = 'short' AND agent_id = @agentId AND start <= @created
          ORDER BY start DESC, rowid DESC LIMIT 1))`,
     ).get({ chatId, agentId, runId, created });
-    if (run && !run.isAnswer) return null;
+    const queued = run?.queued ? new Date(run.queued).toISOString() : null;
+    if (run && run.id !== runId) {
+      // The message of an answer is older than its run if that is the second attempt, for example on another harness.
+      const sql = 'SELECT 1 FROM messages WHERE chat_id = ? AND created BETWEEN ? AND ? AND run_id = ?';
+      const isAnswer = valueStatement<1>(this.db, sql).get(chatId, queued ?? run.start, created, run.id);
+      if (!isAnswer) return null;
+    }
     const asked = valueStatement<string>(
       this.db,
       `SELECT id FROM messages WHERE chat_id = ? AND author = 'human' AND task_id IS NULL AND created <= ?
        ORDER BY created DESC, rowid DESC LIMIT 1`,
-    ).get(chatId, run?.queued ? new Date(run.queued).toISOString() : created);
+    ).get(chatId, queued ?? created);
     return asked ? this.message(asked) : null;
   },
 

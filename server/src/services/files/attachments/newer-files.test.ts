@@ -53,7 +53,7 @@ function scene() {
     statement(store.db, 'UPDATE tasks SET title = ? WHERE id = ?').run(title, id);
     return id;
   };
-  /** The agent answers the message of the time `asked`, or is woken. */
+  /** The agent answers the message of the time `asked` in a second attempt, or is woken. */
   const run = ({ agent, chat }: typeof ben, asked: string, clock: string, { isWoken = false } = {}) => {
     const queuedMs = Date.parse(at(asked));
     const values = { agentId: agent.id, chatId: chat.id, kind: 'short', runtime: 'claude-cli' } as const;
@@ -61,7 +61,7 @@ function scene() {
     statement(store.db, 'UPDATE runs SET start = ? WHERE id = ?').run(at(clock), id);
     if (isWoken) return;
     const answer = store.addMessage({ chatId: chat.id, author: 'agent', agentId: agent.id, runId: id });
-    setTime('messages', answer.id, clock, 1);
+    setTime('messages', answer.id, asked, 1);
   };
   const planned = (text = 'alt', name = NAME): PlannedFile => ({
     ...{ field: 'attachments', value: name, path: `/${name}`, name, mime: 'text/plain' },

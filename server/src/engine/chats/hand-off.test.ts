@@ -278,17 +278,17 @@ describe('a hand-off', () => {
     const results = join(engine.projects.root, 'prj_a', 'results');
     mkdirSync(results, { recursive: true });
     const { id } = store.addMessage({ chatId: chat.id, author: 'agent', text: 'Hier' });
-    const names = ['Flyer.pdf', 'Plakat.pdf'];
+    const names = ['Flyer Vogt.pdf', 'Plakat.pdf'];
     engine.attachments.bind(await Promise.all(names.map((name) => upload(engine, chat.id, name, name))), id);
-    for (const [nr, name] of [...names, 'Flyer Huber.pdf'].entries()) {
+    for (const [nr, name] of [...names, 'Flyer Vogt Huber.pdf', 'Flyer.pdf'].entries()) {
       writeFileSync(join(results, name), 'Plakat.pdf');
       utimesSync(join(results, name), new Date(), new Date(Date.now() + (nr + 1) * 60_000));
     }
     const fromMessage = engine.sendMessage(chat.id, 'Ben soll beide verschicken').id;
     handOff(engine, { chat, agent: ada.agent }, 'Ben', {}, '', [], { fromMessage });
     await whenIdle(engine);
-    const newer = `im Projekt liegt inzwischen eine neuere Datei: ${results}/Flyer.pdf`;
-    expect(turns.at(-1)?.prompt).toContain(`Flyer.pdf (9 B) ${newer}\n`);
+    const newer = `im Projekt liegt inzwischen eine neuere Datei: ${results}/Flyer Vogt.pdf`;
+    expect(turns.at(-1)?.prompt).toContain(`Flyer Vogt.pdf (14 B) ${newer}\n`);
     expect(turns.at(-1)?.prompt).not.toContain(`${results}/Plakat.pdf`);
   });
 

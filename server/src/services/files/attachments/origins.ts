@@ -34,8 +34,9 @@ function newerPlace(engine: AboutEngine, { id, chatId, name }: Attachment): stri
   const file = project && storedFile(engine, id);
   const time = file && statusOf(file.path)?.mtime;
   const results = time ? newerResults(engine, project, name, time) : [];
-  // "Angebot Ott" is no newer "Angebot" for everybody, and no person sees here which one the agent takes.
-  const newer = results.find(({ path }) => addedWords(basename(path), name).length === 0);
+  // "Angebot" and "Angebot Ott" may be for different customers, and no person sees here which one the agent takes.
+  const isForSame = (other: string) => [...addedWords(other, name), ...addedWords(name, other)].length === 0;
+  const newer = results.find(({ path }) => isForSame(basename(path)));
   return newer && file && !readStored(file)?.equals(newer.data)
     ? `im Projekt liegt inzwischen eine neuere Datei: ${newer.path}`
     : '';

@@ -54,6 +54,12 @@ test.each<[string, unknown, unknown, unknown]>([
     unnamed([clay], [oven]),
   ],
   [
+    'moves a person from one day to another in a plan with several days of each',
+    { mo: [{ id: 'ada', from: 8 }, { id: 'tom' }], di: [{ id: 'ada', from: 9 }], mi: [] },
+    { mo: [], mi: [{ id: 'ada', to: 12 }] },
+    { mo: [{ id: 'tom' }], di: [{ id: 'ada', from: 9 }], mi: [{ id: 'ada', from: 8, to: 12 }] },
+  ],
+  [
     'ticks off one task of one card',
     board,
     { open: [{ id: 7, tasks: [{ id: 't1', done: true }] }] },

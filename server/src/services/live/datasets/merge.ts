@@ -17,7 +17,7 @@ export interface Merged {
   value: unknown;
   /**
    * Whether the change is right only for somebody who knows the stored value: it replaces a whole list or object, or
-   * names an entry that is new, unless a person has just deleted it.
+   * adds an entry, which may be one that a person has just deleted.
    */
   needsRead: boolean;
 }
@@ -101,10 +101,15 @@ function numberedLevels(value: unknown): Set<number> {
 
 /**
  * Returns for each entry of `after` that was already in `before` its former state, also if it was in another list. On
- * numbered levels, no entry can have moved.
+ * numbered levels, where a plan may list the same person on several days, an entry has moved only if `after` is a mere
+ * change that gives its former list empty.
  */
-export function formerStates(before: unknown, after: unknown): Map<unknown, FormerState> {
+export function formerStates(before: unknown, after: unknown, isChange = false): Map<unknown, FormerState> {
   const numbered = numberedLevels(before);
+  /** The lists of `after`, and whether they are empty. */
+  const lists = new Map<string, boolean>();
+  visitLists(after, (list, path) => lists.set(path, list.length === 0), numbered);
+  const mayMove = ({ level, path }: Place) => !numbered.has(level) || (isChange && lists.get(path) === true);
   const places = placesIn(after, numbered);
   const present = new Set(places.map(placeKey));
   /** The former entries by their places. Null if several have the same one. */
@@ -113,11 +118,8 @@ export function formerStates(before: unknown, after: unknown): Map<unknown, Form
   for (const place of placesIn(before, numbered)) {
     const key = placeKey(place);
     here.set(key, here.has(key) ? null : place);
-    if (!numbered.has(place.level) && !present.has(key)) left.set(idKey(place), place);
+    if (!present.has(key) && mayMove(place)) left.set(idKey(place), place);
   }
-  /** The lists of `after`, and whether they are empty. */
-  const lists = new Map<string, boolean>();
-  if (left.size > 0) visitLists(after, (list, path) => lists.set(path, list.length === 0), numbered);
   const states = new Map<unknown, FormerState>();
   for (const place of places) {
     const same = here.get(placeKey(place));
@@ -135,7 +137,7 @@ export function formerStates(before: unknown, after: unknown): Map<unknown, Form
  */
 export function merged(stored: unknown, given: unknown): Merged | null {
   const change = Array.isArray(stored) && !Array.isArray(given) ? [given] : given;
-  const former = formerStates(stored, change);
+  const former = formerStates(stored, change, true);
   refuseUnclearMoves(former);
   const merge = new Merge(former);
   let value: unknown;

@@ -67,6 +67,9 @@ export { missionView };
  */
 const WATCHED: readonly TaskStatus[] = ['running', 'blocked', 'waiting', 'paused'];
 
+/** The newest missions of a chat whose cards the CEO reads, because a new session begins without any of them. */
+const WISHES_MISSIONS_MAX = 10;
+
 const WISHES_HEADING =
   'Das hat der Nutzer auf Karten von Vorhaben dieses Gesprächs geschrieben. Das Vorhaben hat es schon bekommen, von dir aus tust du nichts davon. Es gilt aber auch, wenn er das Vorhaben beendet hat und später weitermachen will:';
 
@@ -110,12 +113,13 @@ export class Missions {
   }
 
   /**
-   * What the person has written on the cards of a chat's missions since a time, for the CEO. It would otherwise go on
-   * after a mission's end without these wishes. Empty if there are none.
+   * Lists for the CEO the wishes that the person has written on the cards of a chat's missions since a time. It would
+   * otherwise go on without them after a mission's end. Empty if there are none.
    */
   wishesText(chatId: string, since: string): string {
     const { store } = this.#engine;
     const wishes = missionsSince(store, chatId, since)
+      .slice(-WISHES_MISSIONS_MAX)
       .flatMap((mission) => checksWithWish(store, mission))
       .filter(({ card }) => (card.answered ?? '') > since);
     return wishes.length > 0 ? lines(WISHES_HEADING, ...wishes.map(wishLine)) : '';

@@ -38,7 +38,7 @@ import type { MailAttachment, PlannedFile, UrlFile } from '#services/approval/po
 import type { ClassificationContext } from '#services/approval/policy/record.ts';
 import { MAIL_ATTACHMENTS_MAX } from '#services/apps/builtin/index.ts';
 import { computerKey, roundComputerKey } from '#services/computers/keys.ts';
-import { versionTest } from '#services/files/attachments/names.ts';
+import { likeliestFirst, versionTest } from '#services/files/attachments/names.ts';
 import { OUTPUTS_DIR } from '#services/files/media/outputs-scan.ts';
 import { DATA_URL_MAX, isMedium, mimeFromName } from '#services/files/media/types.ts';
 import { type RunFolderPath, runFolderName, runFolderPath } from '#services/projects/paths.ts';
@@ -69,6 +69,7 @@ export interface OutputProject {
 }
 
 interface ProjectResult {
+  name: string;
   path: string;
   data: Buffer;
   modified: Date;
@@ -309,8 +310,8 @@ export function newerInProject(
 }
 
 /**
- * The project's results that were written after `time` and may be versions of the file, going by their names. Newest
- * first, and only the newest few, because they are read.
+ * The project's results that were written after `time` and may be versions of the file, going by their names. Only the
+ * first few, because they are read: those with the same words in their names, and then the others, each newest first.
  */
 export function newerResults(
   engine: TaskFilesEngine,
@@ -326,22 +327,22 @@ export function newerResults(
   const found = places.flatMap((place) => {
     const entries = readDirSafely(realPath(anchor), names(relative(anchor, join(folder, place)))) ?? [];
     const versions = entries.flatMap((entry) => {
+      if (entry.kind !== 'file' || !isVersion(entry.name)) return [];
       // Agents read these names, and cannot read hidden files.
       const isPlain = !entry.name.startsWith('.') && inertLine(entry.name) === entry.name;
       const path = join(folder, place, entry.name);
-      return entry.kind === 'file' && isPlain && isVersion(entry.name) ? { path, time: entry.mtimeMs } : [];
+      return isPlain ? { name: entry.name, path, time: entry.mtimeMs } : [];
     });
     return versions.length > 0 ? [versions] : [];
   });
   // Several of a person's folders may have files of one name for different customers, and then none counts.
   const [versions = []] = found.length === 1 ? found : [];
-  return versions
-    .filter((version) => version.time > time.getTime())
-    .sort((a, b) => b.time - a.time)
+  const newer = versions.filter((version) => version.time > time.getTime()).sort((a, b) => b.time - a.time);
+  return likeliestFirst(name, newer)
     .slice(0, NEWER_RESULTS_MAX)
-    .flatMap(({ path }) => {
+    .flatMap(({ name, path }) => {
       const content = readWithTime(path, folder, anchor, MAIL_ATTACHMENTS_MAX);
-      return content ? { path, ...content } : [];
+      return content ? { name, path, ...content } : [];
     });
 }
 

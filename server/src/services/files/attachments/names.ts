@@ -111,6 +111,17 @@ export function versionTest(name: string): (other: string) => boolean {
   };
 }
 
+/** Whether two names have the same words, except those that only tell versions apart. */
+export function haveSameWords(name: string, other: string): boolean {
+  return addedWords(name, other).length === 0 && addedWords(other, name).length === 0;
+}
+
+/** Moves the files with the same words in their names to the front: "Angebot Ott" may be no version of "Angebot". */
+export function likeliestFirst<T extends { name: string }>(name: string, files: readonly T[]): T[] {
+  const isLikely = (file: T) => haveSameWords(file.name, name);
+  return [...files.filter(isLikely), ...files.filter((file) => !isLikely(file))];
+}
+
 /** The words of a file's name that are not in another one, except those that only tell versions apart. */
 export function addedWords(name: string, other: string): string[] {
   const known = wordsOf(other);

@@ -384,6 +384,21 @@ test('a newer file in the project is named with its place there', async () => {
   expect(newer()).toMatchObject({ name: 'angebot_final.txt', path: 'results/angebot_final.txt' });
 });
 
+test('a newer file of the same name goes before even newer ones with a name for somebody', async () => {
+  const { engine, store, ben, file, newer } = scene();
+  const project = testProject(store, 'prj_1');
+  statement(store.db, 'UPDATE chats SET project_id = ? WHERE id = ?').run(project, ben.chat.id);
+  for (const name of ['Ott', 'Egli', 'Vogt', 'Huber', 'Lang', 'Berg']) {
+    writeResult(engine, name, '10:30', `Angebot ${name}.txt`);
+  }
+  await file('human', ben, '10:20', 'für Roth', { name: 'Angebot Roth.txt' });
+  expect(newer()).toMatchObject({ created: at('10:30') });
+  writeResult(engine, 'neu', '10:05');
+  expect(newer()).toMatchObject({ created: at('10:05'), path: `results/${NAME}` });
+  await file('human', ben, '10:07', 'neuer');
+  expect(newer()).toMatchObject({ name: NAME, created: at('10:07') });
+});
+
 test('the project of a file is also asked if the file is sent from a chat outside it', async () => {
   const { engine, store, ben, clara, file, planned } = scene();
   const project = testProject(store, 'prj_1');

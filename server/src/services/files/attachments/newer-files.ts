@@ -10,7 +10,7 @@
  * - and if nothing tells that it is for somebody else (`isForOthers`). In doubt, people see the card and decide.
  */
 
-import { basename, join, relative, sep } from 'node:path';
+import { join, relative, sep } from 'node:path';
 import { lazily } from '@norv/shared/lazily';
 import type { NewerFile } from '@norv/shared/records/approval';
 import type { Timestamp } from '@norv/shared/records/timestamp';
@@ -27,7 +27,7 @@ import { approvalFilesKey, type PlannedFile } from '#services/approval/policy/pl
 import { newerResults } from '#services/tasks/files.ts';
 import { asText } from '#services/text.ts';
 import { SEARCHED_MAX } from './limits.ts';
-import { addedWords, versionTest } from './names.ts';
+import { addedWords, likeliestFirst, versionTest } from './names.ts';
 import { customerIn, type Order, orderOf, originOf } from './origins.ts';
 import { storedFile } from './read.ts';
 import { ATTACHMENTS } from './write.ts';
@@ -140,7 +140,7 @@ function newerThan(search: Search, file: PlannedFile, named: readonly NamedFile[
   };
   const goesOut = (content: Content) => sent.some((one) => hasSameContent(search, one, content));
 
-  const newest = named.find((other) => {
+  const newest = likeliestFirst(file.name, named).find((other) => {
     if (other.created <= time || goesOut(other)) return false;
     const others = copiesOf(other);
     if (other !== sourceOf(engine, others)) return false;
@@ -150,14 +150,16 @@ function newerThan(search: Search, file: PlannedFile, named: readonly NamedFile[
   });
   const inProject = projectVersions(search, file, known, time);
   // Those that were also shown in a chat have been judged above.
-  const changed = inProject.find(
+  const changed = likeliestFirst(file.name, inProject).find(
     (one) =>
       !goesOut(one) &&
       copiesOf(one).length === 0 &&
       !wentToOthers(search, one) &&
       !isForOneOfMany(search, older, one.name),
   );
-  if (changed && changed.created > (newest?.created ?? '')) {
+  // A newer "Angebot" goes before an even newer "Angebot Ott", which may be for somebody else.
+  const found = [newest ?? [], changed ?? []].flat().sort((a, b) => (a.created < b.created ? 1 : -1));
+  if (changed && likeliestFirst(file.name, found)[0] === changed) {
     const { name, created, place } = changed;
     return { name, created, origin: `im Projekt unter ${place.path}`, ...place };
   }
@@ -287,13 +289,8 @@ function projectVersions(
     const project = id && engine.store.project(id);
     const folder = project && engine.projects.folder(project);
     if (!folder) return [];
-    return newerResults(engine, project, file.name, new Date(time)).map(({ data, modified, path }) => ({
-      ...{
-        name: basename(path),
-        size: data.length,
-        sha256: sha256Hex(data),
-        created: modified.toISOString(),
-      },
+    return newerResults(engine, project, file.name, new Date(time)).map(({ name, data, modified, path }) => ({
+      ...{ name, size: data.length, sha256: sha256Hex(data), created: modified.toISOString() },
       place: { projectId: project.id, path: relative(folder, path) },
     }));
   });

@@ -3,7 +3,6 @@
  * different customers, or one is a correction of the other.
  */
 
-import { basename } from 'node:path';
 import type { Attachment } from '@norv/shared/records/message';
 import type { Task } from '@norv/shared/records/task';
 import type { Timestamp } from '@norv/shared/records/timestamp';
@@ -15,7 +14,7 @@ import { inertLine, shortInertLine } from '#prompts/result-block.ts';
 import { chatsBefore, isHandOffCopy } from '#services/approval/handed-over.ts';
 import { newerResults } from '#services/tasks/files.ts';
 import { SEARCHED_MAX } from './limits.ts';
-import { addedWords } from './names.ts';
+import { haveSameWords } from './names.ts';
 import { storedFile } from './read.ts';
 
 type AboutEngine = Pick<Engine, 'store' | 'config' | 'projects' | 'tasks'>;
@@ -35,8 +34,7 @@ function newerPlace(engine: AboutEngine, { id, chatId, name }: Attachment): stri
   const time = file && statusOf(file.path)?.mtime;
   const results = time ? newerResults(engine, project, name, time) : [];
   // "Angebot" and "Angebot Ott" may be for different customers, and no person sees here which one the agent takes.
-  const isForSame = (other: string) => [...addedWords(other, name), ...addedWords(name, other)].length === 0;
-  const newer = results.find(({ path }) => isForSame(basename(path)));
+  const newer = results.find((result) => haveSameWords(result.name, name));
   return newer && file && !readStored(file)?.equals(newer.data)
     ? `im Projekt liegt inzwischen eine neuere Datei: ${newer.path}`
     : '';

@@ -108,6 +108,18 @@ test('an agent marks orders as done without losing the one that has just come', 
   expect(live.values('art_1').orders).toEqual([1, 2, 3, 4, 4].map((id) => ({ id, done: true })));
 });
 
+test('an agent moves an order of a shop also if an item in another order has the same number', async () => {
+  const { engine, live, ada, chat } = wakeScene({ datasets: { orders: { writable: 'user' }, done: {} } });
+  configureHook(engine.share, 'art_1', { dataset: 'orders', mode: 'append' }, OWNER_ID);
+  const orders = [
+    { id: 7, items: [{ id: 3 }] },
+    { id: 9, items: [{ id: 7 }] },
+  ];
+  writeDataset(live, 'art_1', 'orders', 'append', orders, { origin: 'webhook', actor: 'webhook' });
+  await call(live.tool(ada, chat.id), { name: 'orders', op: 'remove', value: 7, to: 'done' });
+  expect(live.values('art_1')).toEqual({ orders: [orders[1]], done: [orders[0]] });
+});
+
 test('an agent that corrects a street keeps the rest of the address, also while it moves the order', async () => {
   const { live, ada, chat, write } = wakeScene({ datasets: { orders: {}, done: {} } });
   const tool = live.tool(ada, chat.id);

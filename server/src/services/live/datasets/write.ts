@@ -22,7 +22,7 @@ import { deleteData, isHeld } from '../held/stored.ts';
 import type { LiveArtifact, LiveArtifacts, LiveWriter, UserWriteOptions } from '../index.ts';
 import { tellPagePeople } from '../news.ts';
 import { ownEntry } from '../schema.ts';
-import { fillerOf, readHook } from '../share/hook-record.ts';
+import { fillerOf, hookAppendsTo } from '../share/hook-record.ts';
 import { jsonText } from '../text.ts';
 import { announce, announceKept, announceRemoval } from './announce.ts';
 import {
@@ -97,7 +97,10 @@ export function writeDataset(
   let changed: LongerList;
   if (op === 'append') changed = appended(name, previous, value, filler);
   else {
-    const after = replaced(name, op, whole, value, writer, enteredBy);
+    const after =
+      op === 'remove'
+        ? removed(name, whole, value, writer.rev, hookAppendsTo(store, artifactId, name))
+        : replaced(name, op, whole, value, enteredBy);
     writer.check?.({ ...after, before: whole });
     changed = { value: after.value, text: jsonText(after.value), removed: [] };
   }
@@ -188,8 +191,7 @@ function refuseOverwritingHidden(
  * again, and the page would show no orders any more.
  */
 function refuseEndingList(store: Store, artifactId: string, name: string, next: unknown): void {
-  const hook = isSingle(next) ? readHook(store, artifactId) : null;
-  if (hook?.dataset !== name || hook.mode !== 'append') return;
+  if (!isSingle(next) || !hookAppendsTo(store, artifactId, name)) return;
   throw new HttpError(
     400,
     `An „${name}“ hängt der Webhook neue Einträge an, deshalb bleibt es eine Liste. Unterscheide die Einträge mit einem Feld, zum Beispiel status.`,
@@ -249,14 +251,12 @@ function tellNearlyFull(
 
 function replaced(
   name: string,
-  op: Exclude<WriteOp, 'append'>,
+  op: 'set' | 'merge',
   previous: unknown,
   value: unknown,
-  { rev }: LiveWriter,
   enteredBy: EnteredBy | null,
 ): Merged {
   if (op === 'set') return { value: value ?? null, needsRead: true };
-  if (op === 'remove') return removed(name, previous, value, rev);
   const change = Array.isArray(previous) || isRecord(value) ? merged(previous, value) : null;
   // An empty list of agents can still become an object.
   const isList = Array.isArray(previous) && (previous.length > 0 || enteredBy !== null);
@@ -273,7 +273,13 @@ function replaced(
 }
 
 /** Removes entries by their ids: those of a list, or else those inside the value, such as the cards of a board. */
-function removed(name: string, previous: unknown, value: unknown, rev: number | undefined): Merged {
+function removed(
+  name: string,
+  previous: unknown,
+  value: unknown,
+  rev: number | undefined,
+  isAppended: boolean,
+): Merged {
   // An agent that names a card in its column, as it does to change one, would lose the whole column.
   if (givenEntries(value).some((given) => listedIn(given).length > 0)) {
     const text =
@@ -282,8 +288,9 @@ function removed(name: string, previous: unknown, value: unknown, rev: number | 
   }
   const list = isSingle(previous) ? null : withoutIds(listOf(previous), value);
   const inside = withoutInside(previous, givenIds(value));
-  // A column can have the same number as a card. Then nobody knows which of them is meant.
-  if (list && inside === null) return { value: list, needsRead: false };
+  // A column can have the same number as a card. Then nobody knows which of them is meant. In a shop's list it is the
+  // order: shops number orders and their items separately, so many have the same number.
+  if (list && (isAppended || inside === null)) return { value: list, needsRead: false };
   // The order that an agent means may be gone, and its id may also be that of an item in another one.
   if (!list && inside !== null) {
     if (rev !== undefined) return { value: inside, needsRead: true };

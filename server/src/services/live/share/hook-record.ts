@@ -78,8 +78,13 @@ export function fillerOf(
   enteredBy: EnteredBy | null,
 ): Filler {
   if (enteredBy !== 'webhook') return enteredBy;
+  return hookAppendsTo(store, artifactId, name) ? 'webhook' : 'agents';
+}
+
+/** Whether the webhook adds entries to this dataset, such as the orders of a shop. */
+export function hookAppendsTo(store: Store, artifactId: string, name: string): boolean {
   const hook = readHook(store, artifactId);
-  return hook?.dataset === name && hook.mode === 'append' ? 'webhook' : 'agents';
+  return hook?.dataset === name && hook.mode === 'append';
 }
 
 /**

@@ -14,7 +14,7 @@ import { readRows } from '../datasets/stored.ts';
 import { HELD_PREFIX, hasHeldData } from '../held/stored.ts';
 import type { LiveArtifact, LiveArtifacts } from '../index.ts';
 import { ownEntry } from '../schema.ts';
-import { readHook } from '../share/hook-record.ts';
+import { hookAppendsTo } from '../share/hook-record.ts';
 import { jsonText } from '../text.ts';
 import { contextText } from './context.ts';
 import { hiddenText, repeatedNotes, valueText } from './value.ts';
@@ -120,8 +120,7 @@ export function changesText(
   const hidden = isOnPage ? hiddenText(live, artifact, name, agentId) : null;
   if (hidden !== null) return `„${name}“: ${hidden}`;
   const history = datasetHistory(live, artifact.id, name, LIVE_LIMITS.history);
-  const hook = readHook(store, artifact.id);
-  const isAppended = hook?.dataset === name && hook.mode === 'append';
+  const isAppended = hookAppendsTo(store, artifact.id, name);
   // A full list has lost its oldest entries to those that have no room on the page.
   const older = new Set(olderTexts(store, artifact.id, name));
   const [row] = readRows(store, artifact.id, [name]);

@@ -8,7 +8,7 @@ import { sentAgain } from '../datasets/sent-again.ts';
 import { isHeld } from '../held/stored.ts';
 import type { LiveArtifact, LiveArtifacts } from '../index.ts';
 import { ownEntry } from '../schema.ts';
-import { readHook } from '../share/hook-record.ts';
+import { hookAppendsTo } from '../share/hook-record.ts';
 import { appReadable } from '../sources/state.ts';
 
 /** Replaces a value in prompts that is currently hidden from everybody. Without it, a filled list would look empty. */
@@ -37,9 +37,7 @@ export function repeatedNotes(
   list: readonly unknown[],
 ): string[] {
   const isSource = ownEntry(artifact.schema.datasets, name)?.source !== undefined;
-  const hook = readHook(store, artifact.id);
-  const isAppended = hook?.dataset === name && hook.mode === 'append';
-  const ids = isAppended ? givenIds(list.filter(isRecord)) : [];
+  const ids = hookAppendsTo(store, artifact.id, name) ? givenIds(list.filter(isRecord)) : [];
   return [
     ...(!isSource && countEntries(list) < list.length ? [REPEATED] : []),
     ...sentAgain(store, artifact, ids, name).map((text) => shortInertLine(text, REPEATED_MAX_CHARS)),

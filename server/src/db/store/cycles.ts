@@ -7,7 +7,7 @@ import { id, now } from './core.ts';
 import type { Store } from './index.ts';
 import { changeRow } from './rows.ts';
 
-/** The end of a pass whose question a person has dismissed. */
+/** The end of a pass whose question a person has dismissed. Stored passes are recognised by it, so it must not change. */
 export const DISMISSED = 'ohne Antwort beendet';
 
 /**

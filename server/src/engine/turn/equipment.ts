@@ -30,7 +30,7 @@ export const BETWEEN_TURNS = AbortSignal.abort();
 
 interface BoundTurn {
   runId: string;
-  /** How much the agent knows of what people have said when the turn begins. */
+  /** The agent's knowledge of the words of people when the turn begins. */
   reader: PromptReader;
   onCall(): void;
 }

@@ -43,7 +43,7 @@ export function sessionHistory(
   );
 }
 
-/** What people have said to colleagues since the excerpt begins, as far as the agent read it in the ended session. */
+/** The words of people to colleagues since the excerpt begins, as far as the agent read them in the ended session. */
 function readBefore(engine: Engine, chatId: string, untilBefore: string | null): string {
   const chat = engine.store.chat(chatId);
   const read = readElsewhere(engine, chatId);

@@ -88,13 +88,11 @@ export async function chatInput(
   const { searchText, runId, sessionRef, continues = true } = options;
   const search = options.recall ?? engine.recall(agent, chat, searchText, options.wakeCall);
   const principal = engine.store.principalOf(chat.id);
-  // The history that begins a new session lacks the words on cards.
-  const lastRun = engine.store.lastShortRun(chat.id, agent.id) ?? '';
   const blocks = [
     `<now>${nowText(engine.now())}</now>`,
     ...taskBlocks(engine, agent, chat, principal, options),
     ...unreadTexts(engine, agent, chat, options),
-    isCeo(agent.id) && engine.missions.wishesText(chat.id, continues ? lastRun : ''),
+    isCeo(agent.id) && wishesText(engine, agent, chat, continues),
     engine.routines.promptText(agent.id, principal),
     // A wake-up is for one thing, and must not do early what another one is for.
     !options.isWoken && commitmentsText(engine, agent.id, principal),
@@ -132,6 +130,12 @@ function unreadTexts(
     postedText(store, chat.id, agent.id, since),
     since && continues && !group ? noticesText(store, chat.id, since) : '',
   ];
+}
+
+/** The wishes on cards of missions since the agent's last turn. The history that begins a new session lacks them all. */
+function wishesText({ store, missions }: Engine, agent: Agent, chat: Chat, continues: boolean): string {
+  const since = continues ? store.lastShortRun(chat.id, agent.id) : null;
+  return missions.wishesText(chat.id, since ?? '');
 }
 
 /** The notices that people have read in the chat, and may answer with words such as "Dann hol das nach". */

@@ -136,7 +136,7 @@ export interface Answer {
   toldCards: ToldCards;
   /** The newest unanswered message that only this prompt tells, if the turn is a wake-up (`unanswered.ts`). */
   toldUntil: string | null;
-  /** How much the agent knows of what people have said when the turn begins. */
+  /** The agent's knowledge of the words of people when the turn begins. */
   reader: PromptReader;
   /** The conversation was summarised in this turn, so the session may have lost its latest instructions. */
   compacted: boolean;

@@ -1,5 +1,5 @@
 /**
- * What the agent has to know about when messages were written.
+ * Adds to a prompt what the agent has to know of earlier and other messages, and tells how far it has read them.
  *
  * - A message that is answered late says so, since it may no longer hold.
  * - Messages that never got a turn, for example because the agent's command line was missing, are history for the next
@@ -7,6 +7,7 @@
  * - A wake-up answers no messages, but an unread one may call off what the agent is to do, for example a promise.
  * - Messages that the cost limit has stopped still wait (`engine/waiting/`). The next turn answers them together,
  *   because a later message may take back an earlier one.
+ * - People also correct a request where they gave it, so the prompt has their words to the colleagues involved.
  */
 
 import type { Chat } from '@norv/shared/records/chat';
@@ -150,9 +151,9 @@ function answeredSince(
 }
 
 /**
- * What people have written since their previous message here to the colleagues who passed the request on or did a part of
- * it. They answer this agent's question here, but correct the request there, also before a weekend. Empty for turns
- * without a message.
+ * The words of people since their previous message here to the colleagues who passed the request on or did a part of it.
+ * They answer this agent's question here, but correct the request there, also before a weekend. Empty for turns without a
+ * message.
  */
 export function saidToColleagues(engine: Engine, { chat, fromMessage, options }: Turn): Said[] {
   if (options.cards) return [];
@@ -202,8 +203,8 @@ export function withUnread(
 }
 
 /**
- * How much the agent knows of what people have said, from the turn's prompt on. `quoted` has the words to colleagues that
- * the prompt quotes. Call while the prompt is built.
+ * Returns how far the agent has read the words of people once it has the turn's prompt. `quoted` has the words to
+ * colleagues that the prompt quotes. Call while the prompt is built.
  */
 export function readerOf(engine: Engine, turn: Turn, quoted: readonly Said[]): PromptReader {
   const { chat, fromMessage, options } = turn;

@@ -1,4 +1,4 @@
-/** What an agent counts as having read when it wants to give work to somebody. */
+/** Tests which words of people hold an agent back that wants to give work to somebody. */
 
 import { OWNER_ID } from '@norv/shared/team/people';
 import { expect, it, onTestFinished, vi } from 'vitest';

@@ -31,10 +31,10 @@ export type WordsEngine = Pick<Engine, 'store' | 'tasks' | 'runningCalls'>;
 
 type Decision = Pick<ApprovalRow, 'messageId' | 'taskId' | 'decided'>;
 
-/** How much an agent knows of what people have said when it gets its prompt. */
+/** An agent's knowledge of the words of people when it gets its prompt. */
 export type PromptReader = Omit<Reader, 'told'>;
 
-/** How much an agent knows of what people have said. */
+/** An agent's knowledge of the words of people. */
 export interface Reader {
   /** The conversations in which people may call off what the agent does, its own first. */
   chats: readonly string[];
@@ -42,7 +42,7 @@ export interface Reader {
   until: Place | null;
   /** The place up to which it has read all but the first, its own. Null if that is the same place. */
   elsewhere: Place | null;
-  /** The later words that the agent's prompt quotes. */
+  /** The later words that the agent's prompt quotes whole. */
   quoted: readonly Said[];
   /** When a call was last refused with each of these words, by `keyOf`. */
   told: Readonly<Record<string, Timestamp>>;

@@ -347,8 +347,9 @@ export function newerResults(
 }
 
 /**
- * The folders in which tasks have reported a result of this name, because a person's own folder has no place for results.
- * What agents make in chats is reported nowhere. People save it themselves, at the top or in a folder for the customer.
+ * The folders in a person's own folder that may have versions of the file, because it has no place for results: those in
+ * which tasks have reported one of this name. What agents make in chats is reported nowhere, and people save it
+ * themselves, at the top or in a folder for the customer.
  */
 function ownPlaces(
   { store, projects }: TaskFilesEngine,

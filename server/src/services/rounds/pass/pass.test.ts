@@ -414,6 +414,22 @@ describe('people who write to each other', () => {
     await whenIdle(engine);
     expect(prompts('Paula')).toHaveLength(1);
   });
+
+  it('leave a pause also if one of them was asked something before it', async () => {
+    const held = heldPosts();
+    const { engine, chatId, write } = roundScene(held.say, { people: ['Mia', 'Tom'] });
+    write('@Paula los', 'Tom');
+    (await held.next()).answer('Mia, wann ziehen wir um?');
+    await whenIdle(engine);
+    write('@Emil schreib die Liste', 'Tom');
+    const emil = await held.next();
+    pauseRound(engine, chatId, OWNER_ID);
+    emil.answer('Liste');
+    await whenIdle(engine);
+    write('Bin gleich da', 'Mia');
+    await whenIdle(engine);
+    expect(engine.groups.info(chatId)?.status).toBe('paused');
+  });
 });
 
 describe('stop, pause and continue during a post', () => {

@@ -188,7 +188,8 @@ export function humanMessage(engine: RoundsEngine, { id: chatId }: Chat, { id: m
 
 /**
  * Whether an agent waits for an answer of the message's author. A question without a name can be anyone's. The round
- * itself no longer waits if others have written to the agents since then. Work that was stopped needs no answers.
+ * itself no longer waits if others have written to the agents since then. A paused round and stopped work wait for no
+ * answers.
  */
 function isAsked(engine: RoundsEngine, message: Message): boolean {
   const { store } = engine;
@@ -196,7 +197,8 @@ function isAsked(engine: RoundsEngine, message: Message): boolean {
   const { status, waitingFor = [] } = store.chat(chatId)?.group ?? {};
   const author = userId ?? store.chatOwner(chatId) ?? OWNER_ID;
   if (status === 'waiting' && (waitingFor.length === 0 || waitingFor.includes(author))) return true;
-  return store.sharedRound(chatId) && !isStoppedWork(engine, chatId) && store.askerBefore(message) !== null;
+  const isHalted = status === 'paused' || isStoppedWork(engine, chatId);
+  return store.sharedRound(chatId) && !isHalted && store.askerBefore(message) !== null;
 }
 
 /** Whether the round stays stopped, paused or waiting while people write to each other. */

@@ -65,6 +65,12 @@ test.each<[string, unknown, unknown, unknown]>([
     { open: [{ id: 7, tasks: [{ id: 't1', done: true }] }] },
     { open: [{ ...oven, tasks: [{ ...oven.tasks[0], done: true }] }, clay, glaze], done: [] },
   ],
+  [
+    'swaps two cards',
+    { ...board, done: [{ id: 1, title: 'Rad' }] },
+    { open: [{ id: 1 }], done: [{ id: 7 }] },
+    { open: [clay, glaze, { id: 1, title: 'Rad' }], done: [oven] },
+  ],
   ['sorts cards', board, { open: [{ id: 9 }, { id: 7 }] }, { open: [glaze, clay, oven], done: [] }],
   [
     'changes cards in any order and does not sort them',

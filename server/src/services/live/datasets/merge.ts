@@ -35,8 +35,9 @@ interface Place {
 interface FormerState extends Place {
   hasMoved: boolean;
   /**
-   * Whether the newer value tells where an entry that has moved comes from. It gives the former list empty, or of the
-   * entry only the id. With other fields, it may be a new one: each product can have its own stock in the same shops.
+   * Whether the newer value says that a moved entry comes from there: it gives the former list empty, or both the list
+   * and nothing but the entry's id. An entry with other fields may be a new one, because each product can have its own
+   * stock in the same shops.
    */
   isFromNamed: boolean;
 }
@@ -257,7 +258,7 @@ function refuseUnclearMoves(former: ReadonlyMap<unknown, FormerState>): void {
     const id = cutWithEllipsis(jsonText(entry.id), 80);
     throw new HttpError(
       400,
-      `Die id ${id} gibt es schon in einer anderen Liste dieses Datensatzes. Soll der Eintrag von dort umziehen, dann nenn auch seine bisherige Liste, und zwar leer: {"offen": [], "fertig": [{"id": ${id}}]}. Soll er in beiden stehen, dann nenn ihn in beiden. Ein neuer bekommt eine eigene id.`,
+      `Die id ${id} gibt es schon in einer anderen Liste dieses Datensatzes. Soll der Eintrag von dort umziehen, dann nenn von ihm nur die id und dazu seine bisherige Liste: {"offen": [], "fertig": [{"id": ${id}}]}. Soll er in beiden stehen, dann nenn ihn in beiden. Ein neuer bekommt eine eigene id.`,
     );
   }
 }

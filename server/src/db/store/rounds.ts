@@ -326,10 +326,10 @@ export const rounds = {
        WHERE question.chat_id = :chatId AND question.author = 'agent' AND instr(question.mentions, :person) > 0
          AND (pass.start_message_id IS NOT NULL OR instr(question.text, '?') > 0)
          AND pass.end_reason IS NOT :dismissed
-         AND NOT EXISTS (
-           SELECT 1 FROM messages AS answer WHERE answer.chat_id = :chatId AND answer.user_id = :person
-             AND answer.created > question.created AND answer.id <> :id
-         )
+         AND question.created >= coalesce((
+           SELECT created FROM messages WHERE chat_id = :chatId AND user_id = :person AND id <> :id
+           ORDER BY created DESC LIMIT 1
+         ), '')
        ORDER BY question.created DESC, question.rowid DESC LIMIT 1`,
     ).get({ chatId, person: userId ?? OWNER_ID, id, dismissed: DISMISSED });
     return asker ?? null;

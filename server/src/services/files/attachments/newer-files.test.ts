@@ -384,15 +384,16 @@ test('a newer file in the project is named with its place there', async () => {
   expect(newer()).toMatchObject({ name: 'angebot_final.txt', path: 'results/angebot_final.txt' });
 });
 
-test('a newer file of the same name goes before even newer ones with a name for somebody', async () => {
+test('a newer file of the same name goes before even newer ones with more words in their names', async () => {
   const { engine, store, ben, file, newer } = scene();
   const project = testProject(store, 'prj_1');
   statement(store.db, 'UPDATE chats SET project_id = ? WHERE id = ?').run(project, ben.chat.id);
-  for (const name of ['Ott', 'Egli', 'Vogt', 'Huber', 'Lang', 'Berg']) {
+  for (const name of ['Kalkulation', 'Egli', 'Vogt', 'Huber', 'Lang', 'Berg']) {
     writeResult(engine, name, '10:30', `Angebot ${name}.txt`);
   }
-  await file('human', ben, '10:20', 'für Roth', { name: 'Angebot Roth.txt' });
-  expect(newer()).toMatchObject({ created: at('10:30') });
+  expect(newer(), 'the task itself may have just saved them').toBeUndefined();
+  await file('human', ben, '10:20', 'mit Skonto', { name: 'Angebot Skonto.txt' });
+  expect(newer()).toMatchObject({ created: at('10:20') });
   writeResult(engine, 'neu', '10:05');
   expect(newer()).toMatchObject({ created: at('10:05'), path: `results/${NAME}` });
   await file('human', ben, '10:07', 'neuer');

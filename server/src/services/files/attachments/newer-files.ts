@@ -27,7 +27,7 @@ import { approvalFilesKey, type PlannedFile } from '#services/approval/policy/pl
 import { newerResults } from '#services/tasks/files.ts';
 import { asText } from '#services/text.ts';
 import { SEARCHED_MAX } from './limits.ts';
-import { addedWords, likeliestFirst, versionTest } from './names.ts';
+import { addedWords, haveSameWords, likeliestFirst, versionTest } from './names.ts';
 import { customerIn, type Order, orderOf, originOf } from './origins.ts';
 import { storedFile } from './read.ts';
 import { ATTACHMENTS } from './write.ts';
@@ -149,17 +149,17 @@ function newerThan(search: Search, file: PlannedFile, named: readonly NamedFile[
     return isAskedLater(search, older, other, order) && !isForOthers(search, older, other, others, order);
   });
   const inProject = projectVersions(search, file, known, time);
-  // Those that were also shown in a chat have been judged above.
-  const changed = likeliestFirst(file.name, inProject).find(
+  // Those that were also shown in a chat have been judged above. Nothing tells what the others were made for: beside
+  // "Angebot Ott", the same task may have just saved "Angebot Ott Kalkulation".
+  const changed = inProject.find(
     (one) =>
+      haveSameWords(one.name, file.name) &&
       !goesOut(one) &&
       copiesOf(one).length === 0 &&
-      !wentToOthers(search, one) &&
-      !isForOneOfMany(search, older, one.name),
+      !wentToOthers(search, one),
   );
-  // A newer "Angebot" goes before an even newer "Angebot Ott", which may be for somebody else.
-  const found = [newest ?? [], changed ?? []].flat().sort((a, b) => (a.created < b.created ? 1 : -1));
-  if (changed && likeliestFirst(file.name, found)[0] === changed) {
+  const isLikelier = !newest || !haveSameWords(newest.name, file.name);
+  if (changed && (isLikelier || changed.created > newest.created)) {
     const { name, created, place } = changed;
     return { name, created, origin: `im Projekt unter ${place.path}`, ...place };
   }

@@ -132,7 +132,7 @@ test.each<[string, (scene: Scene) => unknown, Partial<NewerFile> | undefined]>([
   [
     'a task has corrected the draft that the agent has changed, too',
     async ({ ben, file, task }) => {
-      await file('human', ben, '09:00', 'Entwurf');
+      await file('human', ben, '09:00', 'Entwurf', { name: 'Angebot Entwurf.txt' });
       await file('agent', ben, '10:09', 'neu', { taskId: task(ben, '09:55') });
     },
     { created: at('10:09') },

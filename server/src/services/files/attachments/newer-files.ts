@@ -125,10 +125,11 @@ function newerThan(search: Search, file: PlannedFile, named: readonly NamedFile[
   // The result of a task that was given from here is also in the chat of the colleague who made it.
   const known = [...copies, ...named.filter(({ isHere }) => isHere).flatMap(copiesOf)];
   const knownIn = new Set(known.map(({ chatId }) => chatId));
-  // A file that people sent long ago was for something else, and one with another name may be a template for everybody.
+  // A file that people sent long ago was for something else, and a "Vorlage Angebot" is for everybody.
   const firstDraft = new Date(Date.parse(time) - DRAFT_MS).toISOString();
   const drafts = known.filter(
-    ({ name, author, created }) => name === file.name && author === 'human' && created > firstDraft,
+    ({ name, author, created }) =>
+      author === 'human' && created > firstDraft && haveSameWords(name, file.name),
   );
   const older: Older = {
     file,

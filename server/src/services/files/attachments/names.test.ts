@@ -44,6 +44,7 @@ it.each([
   ['Angebot (1).pdf', 'Angebot Ott neu.pdf', true],
   ['Angebot Ott.pdf', 'Angebot Ott mit Skonto.pdf', true],
   ['Angebot Ott.pdf', 'Angebot Egli.pdf', false],
+  ['Rechnung-17.pdf', 'Rechnung-18.pdf', false],
   ['Rechnung-1043.pdf', 'Rechnung-1044.pdf', false],
   ['Rechnung 2027-0112.pdf', 'Rechnung 2027-0113.pdf', false],
   ['Bericht 2027-01.pdf', 'Bericht 2027-02.pdf', false],

@@ -130,7 +130,7 @@ function projectPlace({ project, shell }: ChatToolsInfo): string {
   );
 }
 
-/** Without a shell, a task cannot copy a file into the folder either, so the agent must not promise it. */
+/** The rule for agents without a shell. Their tasks cannot copy files into the person's folder either. */
 const ONLY_TEXT_FILES =
   'Das geht ohne Shell nur mit Textdateien. Soll eine Word-, Excel-, PowerPoint- oder PDF-Datei oder ein Bild in den Ordner, versprichst du das nicht: Zeig die Datei hier im Chat, und sag gleich, dass er sie von hier selbst dort speichern muss.';
 

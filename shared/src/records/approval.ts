@@ -64,7 +64,7 @@ export interface MailPreview {
 
 /** A newer file that may be another version of one, and that people may rather want to send. */
 export interface NewerFile {
-  /** Missing on cards of earlier releases, where it has the name of the older one. */
+  /** The file's name. Cards of earlier releases lack it, and there it is that of the older file. */
   name?: string;
   created: Timestamp;
   /** The name of the agent or person who has made or sent it. Missing for a file of a project. */

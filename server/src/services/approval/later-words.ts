@@ -39,7 +39,7 @@ export function quotedWords(words: readonly Omit<Said, 'created'>[]): string[] {
   });
 }
 
-/** Those of the words that `quotedWords` does not shorten. The end of a message can take an action back, too. */
+/** Returns the words that `quotedWords` does not shorten. The end of a message can take an action back, too. */
 export function quotedWhole<T extends Omit<Said, 'created'>>(words: readonly T[]): T[] {
   const max = lengthMax(words);
   return words.filter((said) => Attachments.shortText(said).length <= max);

@@ -240,7 +240,7 @@ test('an agent reads, changes and moves the orders for which the page has no mor
   const ids = () => (live.values('art_1').orders as Card[]).map(({ id }) => id);
   const read = (from: number) => live.entriesText('art_1', ada, 'orders', from);
   order(0, 500);
-  // Whoever has read the whole list may replace it.
+  // The text gives the revision, without which no agent can replace the list, only with all entries.
   expect([1, 2].map((from) => read(from).includes('(rev 1)'))).toEqual([true, false]);
   pass(10);
   order(500, 550);
@@ -320,7 +320,7 @@ test('an agent that comments on a card keeps the comment that somebody has just 
   const comment = { name: 'cards', op: 'merge', value: { id: 1, notes: card('Bestellt', 'Bezahlt').notes } };
   expect(await call(tool, comment)).toContain('ersetzt eine ganze Liste ohne ids. Lies den Stand');
   expect(await call(tool, { ...comment, rev: 1 })).toContain('inzwischen geändert');
-  // With the new revision, its next change could replace the comment that it has not read.
+  // The answer has no revision: the agent has not read the comment, and could replace it in its next change.
   expect(await call(tool, { ...comment, value: { id: 1, done: true, tags: ['Ton'] } })).toContain(
     'aktualisiert (Brett). ',
   );
@@ -353,7 +353,7 @@ test('an agent that moves a card keeps its price, deletes one only with remove, 
   ]);
 
   expect(await change('merge', { open: [] })).toMatch(/steht das schon so .*löschst du mit remove/);
-  // The card may be gone, and a new one nobody has read yet may have its number.
+  // Card 2 may have been deleted, and a new card that the agent has not read may have its number.
   expect(await change('remove', 2)).toContain('gib rev an');
   expect(await change('remove', 2, { rev: 1 })).toContain('inzwischen geändert');
   expect(await change('remove', [], { rev: 2 })).toMatch(/^Nicht gespeichert/);

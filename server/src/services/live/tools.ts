@@ -226,8 +226,8 @@ function writeData(live: LiveArtifacts, { agentId }: LiveToolRun, args: Record<s
     notes = changed + (others && change.needsRead ? missingNote(live, artifact, name, change) : '');
   };
   const dataset = writeDataset(live, artifact.id, name, op, value, { ...writer, rev, check });
-  // Others may have written before a change without a revision. With the new one, the agent could replace what it has
-  // not read.
+  // The new revision would let the agent replace the whole value. If it has given none, others may have written since it
+  // last read the page.
   const isRead = op === 'set' || rev !== undefined;
   const where = isRead ? `${artifact.title}, rev ${dataset.rev}` : artifact.title;
   if (op === 'merge' && isSame) {

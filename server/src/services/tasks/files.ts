@@ -298,7 +298,7 @@ export function newerInProject(
   const places = files.flatMap(({ path, name, sha256, newer, newerPath }) => {
     // Only files that an agent has made are copied to the project. One that a person has sent is not.
     const isCopy = path.split(sep).includes(OUTPUTS_DIR) && !isVisibleBelow(workDir, path);
-    // One with another name may be another document, so the person decides.
+    // A newer file with another name may be another document, so the person decides.
     const isOld =
       isCopy && newer?.projectId && newer.name === name && !wanted.some((file) => file.sha256 === sha256);
     // Runs outside the project cannot attach its files. There the card names the newer one.

@@ -30,8 +30,9 @@ const CHATS_KEY = 'task:ordered-in:';
 /** The prefix of the key for how far the agent has read these chats. The task's id follows. */
 const READ_KEY = 'task:words-read:';
 
+/** The end of a refusal: the agent of the chat in which people have written does the rest of what they want. */
 const REST = 'Alles andere, was er da will, ist schon in Arbeit und nicht deine Aufgabe.';
-/** Nobody else works on a step of a mission, so its agent has to take up all that belongs to it. */
+/** The same for a step of a mission. Its agent does all that belongs to the step, because nobody else does. */
 const REST_OF_STEP =
   'Ändert er damit sonst etwas an diesem Schritt, gilt das auch. Alles andere darin ist nicht deine Aufgabe.';
 

@@ -150,7 +150,7 @@ function newerThan(search: Search, file: PlannedFile, named: readonly NamedFile[
     return isAskedLater(search, older, other, order) && !isForOthers(search, older, other, others, order);
   });
   const inProject = projectVersions(search, file, known, time);
-  // Those that were also shown in a chat have been judged above. Nothing tells what the others were made for: beside
+  // Versions that were also shown in a chat have been judged above. Nothing tells what the others were made for: beside
   // "Angebot Ott", the same task may have just saved "Angebot Ott Kalkulation".
   const changed = inProject.find(
     (one) =>

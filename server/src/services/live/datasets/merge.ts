@@ -201,7 +201,7 @@ class Merge {
       if (!known.has(keyOf(entry))) this.needsRead = true;
       return this.fields({}, entry);
     });
-    // Somebody who names several tasks to tick them off does not mean to sort them.
+    // A change that ticks off several tasks is not meant to sort them.
     const sorts = given.every((entry) => !known.has(keyOf(entry)) || isOnlyId(entry));
     if (hasIds) return this.#withOthers(stored, changed, sorts);
     this.#noteReplaced(stored, changed);

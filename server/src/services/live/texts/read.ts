@@ -96,7 +96,7 @@ export function entriesText(
   const shown = firstThatFit(texts.slice(first - 1), safeText);
   const last = first - 1 + shown.length;
   const next = last < texts.length ? ` Weiter geht es mit from: ${last + 1}.` : '';
-  // With the revision, an agent could replace entries that it has not read. A single value that is too long is cut.
+  // The revision lets an agent replace the whole list, so a text that lacks entries or cuts a long one has none.
   const isWhole = key === name && older.length === 0 && shown.join('\n') === texts.map(safeText).join('\n');
   const rev = isWhole ? ` (rev ${row.rev})` : '';
   const heading = `„${name}“${rev}: Einträge ${first} bis ${last} von ${texts.length}, der älteste zuerst.${next}`;

@@ -168,7 +168,7 @@ test.each([
   const { live, ada, passSeconds, edit } = wakeScene({ datasets: { plan: { writable: 'user' } } });
   const text = `Absprache ${'x'.repeat(100_000)}`;
   edit('plan', JSON.parse(JSON.stringify(before).replace('TEXT', text)));
-  // Nobody changes the list for two months.
+  // The first text stands in the plan for two months. Old values are kept for 30 days from their replacement on.
   passSeconds(60 * 86_400);
   edit('plan', after);
   edit('plan', 'y'.repeat(100_000));

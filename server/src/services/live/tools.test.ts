@@ -116,7 +116,11 @@ test('an agent moves an order of a shop also if an item in another order has the
     { id: 9, items: [{ id: 7 }] },
   ];
   writeDataset(live, 'art_1', 'orders', 'append', orders, { origin: 'webhook', actor: 'webhook' });
-  await call(live.tool(ada, chat.id), { name: 'orders', op: 'remove', value: 7, to: 'done' });
+  const move = (rev?: number) =>
+    call(live.tool(ada, chat.id), { name: 'orders', op: 'remove', value: 7, to: 'done', rev });
+  await move();
+  // Order 7 is gone, and its number now finds no item either.
+  await move(live.dataset('art_1', 'orders').rev);
   expect(live.values('art_1')).toEqual({ orders: [orders[1]], done: [orders[0]] });
 });
 

@@ -287,11 +287,11 @@ function removed(
     throw new HttpError(400, text);
   }
   const list = isSingle(previous) ? null : withoutIds(listOf(previous), value);
-  const inside = withoutInside(previous, givenIds(value));
-  // A column can have the same number as a card. Then nobody knows which of them is meant. In a shop's list it is the
-  // order: shops number orders and their items separately, so many have the same number.
-  if (list && (isAppended || inside === null)) return { value: list, needsRead: false };
-  // The order that an agent means may be gone, and its id may also be that of an item in another one.
+  // Shops number orders and their items separately. So an id in a shop's list is always that of an order, also if the
+  // order is gone and an item of another one has its number.
+  const inside = isAppended ? null : withoutInside(previous, givenIds(value));
+  // A column can have the same number as a card. Then nobody knows which of them is meant.
+  if (list && inside === null) return { value: list, needsRead: false };
   if (!list && inside !== null) {
     if (rev !== undefined) return { value: inside, needsRead: true };
     const text = `Der Eintrag steht in „${name}“ in einer Liste darin. Lies den Stand mit \`artifact\` und gib rev an.`;

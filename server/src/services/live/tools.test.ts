@@ -108,6 +108,21 @@ test('an agent marks orders as done without losing the one that has just come', 
   expect(live.values('art_1').orders).toEqual([1, 2, 3, 4, 4].map((id) => ({ id, done: true })));
 });
 
+test('an order that has left a full page since an agent changed it does not count as deleted', async () => {
+  const { engine, live, ada, chat } = wakeScene({ datasets: { orders: {} } });
+  configureHook(engine.share, 'art_1', { dataset: 'orders', mode: 'append' }, OWNER_ID);
+  const order = (first: number, count: number) => {
+    const value = Array.from({ length: count }, (_, place) => ({ id: first + place }));
+    writeDataset(live, 'art_1', 'orders', 'append', value, { origin: 'webhook', actor: 'webhook' });
+  };
+  order(0, 500);
+  await call(live.tool(ada, chat.id), { name: 'orders', op: 'merge', value: { id: 1, sent: true } });
+  order(500, 5);
+  const changes = live.changesText('art_1', ada, 'orders');
+  expect(changes).toContain('sent');
+  expect(changes).not.toMatch(/id \d+ (?:neu|entfernt)|nicht mehr darin/);
+});
+
 test('an agent moves an order of a shop also if an item in another order has the same number', async () => {
   const { engine, live, ada, chat } = wakeScene({ datasets: { orders: { writable: 'user' }, done: {} } });
   configureHook(engine.share, 'art_1', { dataset: 'orders', mode: 'append' }, OWNER_ID);

@@ -243,7 +243,7 @@ class Merge {
 }
 
 /** Returns the same text for an entry and its changed version, or for two equal entries without an id. */
-const keyOf = (entry: unknown): string => {
+export const keyOf = (entry: unknown): string => {
   const id = idOf(entry);
   return id === null ? jsonText(entry) : `#${id}`;
 };

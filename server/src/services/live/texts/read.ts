@@ -8,6 +8,7 @@ import { inertText } from '#prompts/result-block.ts';
 import { agentLabel, userLabel } from '#services/people/profile.ts';
 import { describeChange, lostParts } from '../change.ts';
 import { allEntries } from '../datasets/lists.ts';
+import { keyOf } from '../datasets/merge.ts';
 import { olderTexts } from '../datasets/older.ts';
 import { datasetHistory } from '../datasets/read.ts';
 import { readRows } from '../datasets/stored.ts';
@@ -122,7 +123,7 @@ export function changesText(
   const history = datasetHistory(live, artifact.id, name, LIVE_LIMITS.history);
   const isAppended = hookAppendsTo(store, artifact.id, name);
   // A full list has lost its oldest entries to those that have no room on the page.
-  const older = new Set(olderTexts(store, artifact.id, name));
+  const older = new Set(olderTexts(store, artifact.id, name).map((text) => keyOf(parseJson(text))));
   const [row] = readRows(store, artifact.id, [name]);
   const first = Math.max(1, from);
   const isComplete = row?.rev === history.length;
@@ -138,7 +139,10 @@ export function changesText(
     const who = isUserId(actor) ? userLabel(store, actor) : origin === 'agent' && agentLabel(store, actor);
     const heading = `${shortTimeText(new Date(updated))}, ${inertText(who || WRITERS[origin])}:`;
     if (origin === 'webhook') return heading;
-    const known = Array.isArray(last) ? last.filter((entry) => !older.has(jsonText(entry))) : last;
+    const present = new Set(allEntries(value).map(keyOf));
+    const known = Array.isArray(last)
+      ? last.filter((entry) => present.has(keyOf(entry)) || !older.has(keyOf(entry)))
+      : last;
     // A change of only older entries leaves the value as it was.
     const change = known === undefined ? null : describeChange(known, value);
     return [

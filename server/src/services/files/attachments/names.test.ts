@@ -40,6 +40,7 @@ it.each<[string, string, string, boolean]>([
 it.each([
   ['Angebot.pdf', 'Angebot-2.docx', true],
   ['Angebot_v2.pdf', 'angebot_final3.pdf', true],
+  ['Angebot Ott geändert.pdf', 'Angebot Ott korrigierte Fassung.pdf', true],
   ['Vertrag v1.1.docx', 'Vertrag_V1.2.docx', true],
   ['Angebot (1).pdf', 'Angebot Ott neu.pdf', true],
   ['Angebot Ott.pdf', 'Angebot Ott mit Skonto.pdf', true],

@@ -143,7 +143,7 @@ const DAY = /(?<!\d)(?:20\d\d([-_.]?)[01]\d\1[0-3]\d|[0-3]\d([-_.])[01]\d\2(?:20
 /** The end of "Angebot-2", "Angebot (1)" and "Vertrag v1.2", but not of "Rechnung-17" or "Bericht 2027-01". */
 const VERSION_NUMBER = /(?:(?<!\d)[-_]\d| ?\(\d{1,2}\)|(?<=v\d{1,2})\.\d{1,2})$/;
 const VERSION_WORD =
-  /^(?:neue?|alt|entwurf|final|fassung|version|v|kopie|korrektur|korrigiert|überarbeitet|aktuell)\d*$/;
+  /^(?:neue?|alt|entwurf|final|fassung|version|v|kopie|korrektur|(?:korrigiert|überarbeitet|geändert|aktualisiert|aktuell)e?)\d*$/;
 
 /** A name without its extension. */
 export function stemOf(name: string): string {

@@ -60,14 +60,19 @@ export const steps = {
       .map((row) => toStep(this, row));
   },
 
-  /** The summaries of the task's newest steps, oldest first. */
+  /**
+   * The summaries of the task's newest steps, and of all that have reached outside of Norvd, such as mails for which one
+   * permission was enough. Whoever goes on must not repeat these. Oldest first.
+   */
   lastStepSummaries(this: Store, task: string, count: number): string[] {
     return valueStatement<string>(
       this.db,
-      'SELECT summary FROM steps WHERE task_id = ? ORDER BY created DESC, rowid DESC LIMIT ?',
-    )
-      .all(task, count)
-      .reverse();
+      `SELECT summary FROM steps
+       WHERE task_id = ? AND (
+         (effect NOT IN ('read', 'internal') AND decision IN ('auto', 'approved'))
+           OR rowid IN (SELECT rowid FROM steps WHERE task_id = ? ORDER BY created DESC, rowid DESC LIMIT ?))
+       ORDER BY created, rowid`,
+    ).all(task, task, count);
   },
 
   addScreen(

@@ -142,7 +142,7 @@ test("a round's prompt names only the folders of its own agents", () => {
   ]);
 });
 
-test('the summary for a lost session contains the plan and the last twelve steps', () => {
+test('the summary for a lost session contains the plan, the last twelve steps and all mails', () => {
   const { engine, store, agent } = taskScene();
   const taskId = testTask(store, agent.id, null);
   store.updateTask(taskId, {
@@ -152,9 +152,10 @@ test('the summary for a lost session contains the plan and the last twelve steps
     ],
   });
   const runId = store.startRun({ agentId: agent.id, chatId: null, kind: 'work', runtime: 'mock', taskId });
+  addStep(engine, { runId, taskId }, 'mail', 'communicate', 'Mail an Ott', 'auto');
   for (let n = 1; n <= 13; n++) addStep(engine, { runId, taskId }, 'note', 'read', `Schritt ${n}`, 'auto');
   expect(continuationContext(engine, taskId)).toMatch(
-    /Stand:\n\nPlan:\n1\. \[x\] Suchen\n2\. \[ \] Buchen\n\nLetzte Schritte:\n- Schritt 2\n.+- Schritt 13\n\nMach auf/s,
+    /Stand:\n\nPlan:\n1\. \[x\] Suchen\n2\. \[ \] Buchen\n\nLetzte Schritte:\n- Mail an Ott\n- Schritt 2\n.+- Schritt 13\n\nMach auf/s,
   );
 });
 

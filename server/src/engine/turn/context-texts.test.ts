@@ -19,14 +19,17 @@ describe('the news', () => {
     ];
     const result = ({ id }: Task) =>
       id === 'tsk_1' || id === 'tsk_4' ? card('Drei\n\tHotels', 'a.md', 'b/c.pdf') : null;
-    expect(newsText(tasks, result, (id) => id === 'tsk_4')).toBe(`<news>
+    const work = () => 'Mail an Ott';
+    expect(newsText(tasks, result, (id) => id === 'tsk_4', [], work)).toBe(`<news>
 Seit deiner letzten Antwort im Chat:
 - Auftrag „Recherche“ (tsk_1) ist fertig.
   Ergebnis: Drei
   	Hotels
   Dateien: tsk_1/a.md, tsk_1/b/c.pdf
 - Auftrag „Recherche“ (tsk_2) ist blockiert. Hinweis: Login fehlt
+  So weit war er: Mail an Ott
 - Auftrag „Recherche“ (tsk_3) ist abgebrochen.
+  So weit war er: Mail an Ott
 - Ein Auftrag von außen, aus einem Anruf oder ein Teilauftrag (tsk_4) ist fertig. Sein Ergebnis steht in der Ergebniskarte im Chat — hier nicht, weil es Fremdes enthalten kann.
 </news>`);
     expect(newsText([], result)).toBe('');

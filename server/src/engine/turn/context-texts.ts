@@ -12,7 +12,7 @@ import { inertSingleLine } from '#services/text.ts';
 /** The task's newest result card. */
 type ResultOf = (task: Task) => Pick<CardOf<'result'>, 'content' | 'files'> | null;
 
-/** Describes the work that a task had done before it was cancelled. */
+/** Describes the work that a task had done before it was cancelled or got stuck. */
 type WorkOf = (task: Task) => string;
 
 /** The most characters of an agent's last words in a task. A question usually stands at their end. */
@@ -33,8 +33,8 @@ export function withLastWords(store: Store, task: Task): Task {
 /**
  * Builds the `<news>` block: the tasks that ended since the agent last answered. A withheld task shows only its
  * status, because its result may contain untrusted text. `changed` has the colleagues' tasks of whose result the agent
- * knows only an old version. A cancelled task also shows what it has done, such as mails that went out, because people
- * ask for the rest. Empty if there are no tasks.
+ * knows only an old version. A task without a result also shows what it has done, such as mails that went out, because
+ * people ask for the rest. Empty if there are no tasks.
  */
 export function newsText(
   tasks: readonly Task[],
@@ -68,7 +68,7 @@ function withheldEntry(task: Task): string {
 
 function newsEntry(task: Task, result: ReturnType<ResultOf>, work: WorkOf): string {
   const hint = task.hint ? ` Hinweis: ${inertLine(task.hint)}` : '';
-  const done = task.status === 'cancelled' && work(task);
+  const done = task.status !== 'done' && work(task);
   return lines(
     `- Auftrag „${inertLine(task.title)}“ (${task.id}) ist ${statusWord(task)}.${hint}`,
     done && `  So weit war er: ${indentedWhole(inertText(done))}`,

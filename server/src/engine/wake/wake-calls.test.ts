@@ -88,8 +88,8 @@ it("the prompt for a commitment says which mails of a colleague's cancelled task
   putMessage(store, ben.chat.id, { author: 'agent', agentId: ben.agent.id, taskId, card });
   store.updateTask(taskId, { status: 'cancelled' });
   const reason = { kind: 'commitment', commitmentId: commitment?.id ?? '' } as const;
-  expect(engine.wakeCallText(agent.id, reason)?.text).toContain(
-    'So weit war Ben:\n- Freigegeben: Mail an Ott.',
+  expect(engine.wakeCallText(agent.id, reason)?.text).toMatch(
+    /^So weit war Ben: .*\n.*Freigegeben: Mail an Ott\./m,
   );
 });
 

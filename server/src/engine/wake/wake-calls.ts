@@ -10,10 +10,10 @@ import { retryUntilStored } from '#db/outage.ts';
 import type { RunDone, RunEnd } from '#runtime/adapter.ts';
 import { emitCosts } from '#services/announce.ts';
 import { historyLines } from '#services/approval/later-words.ts';
-import { doneInTask } from '#services/memory/archive/sources.ts';
 import { bringBack } from '#services/news-place.ts';
 import type { GroupPostResult } from '#services/rounds/index.ts';
 import type { RunOutcome } from '#services/routines/types.ts';
+import { workSoFar } from '#services/tasks/prompts.ts';
 import { SEE_WHAT_IS_DONE } from '#services/wake-ups.ts';
 import type { Engine } from '../index.ts';
 import { wakeUpFlags } from '../tools/turn-flags.ts';
@@ -95,7 +95,7 @@ function occasionOf(engine: Engine, { agentId, taskId, trigger, due }: Commitmen
     colleague,
     handBack,
     result,
-    done: colleague && task.status !== 'done' ? doneInTask(engine, task.id) : [],
+    done: colleague && task.status !== 'done' ? workSoFar(engine, task) : '',
     handBackFiles: colleague && files.length > 0 ? engine.handBackFiles(task, files, colleague.name) : [],
     artifacts: store.artifacts({ taskId: task.id }),
   };

@@ -10,7 +10,7 @@ import { ofAgent } from '@norv/shared/text';
 import { roughDuration } from '#base/time/age.ts';
 import { nowText, shortTimeText } from '#base/time/berlin-time.ts';
 import { TASK_STATUS_TEXT } from '#prompts/index.ts';
-import { inertLine, resultBlock } from '#prompts/result-block.ts';
+import { indentedWhole, inertLine, inertText, resultBlock } from '#prompts/result-block.ts';
 import { lines } from '#prompts/text.ts';
 import { inertSingleLine } from '#services/text.ts';
 import type { WakeReason } from '../types.ts';
@@ -59,8 +59,8 @@ export interface TaskOccasion {
   /** The task was part of the agent's own work, which the agent now continues. */
   handBack: boolean;
   result: Pick<ResultCard, 'content' | 'files'> | null;
-  /** The colleague's approved actions, such as mails that went out, if the task has ended without a result. */
-  done: string[];
+  /** What the colleague has done, such as mails that went out, if the task has ended without a result. Else empty. */
+  done: string;
   /** Lines that explain how to use the files of the colleague's result. */
   handBackFiles: string[];
   artifacts: Pick<Artifact, 'id' | 'title' | 'version'>[];
@@ -128,7 +128,7 @@ function occasionText(occasion: Occasion): string {
   if (by && colleague?.incognito) return incognitoText(task, by);
   return lines(
     ...(by ? (handBack ? partDone(task, by) : givenAway(task, by)) : ownTask(task)),
-    ...(done.length > 0 ? [`So weit war ${by}:`, ...done.map((action) => `- ${action}`)] : []),
+    done && `So weit war ${by}: ${indentedWhole(inertText(done))}`,
     result && resultBlock(result.content),
     ...(handBack ? handBackFiles : [result && filesText(result.files, task, by)]),
     ...artifacts.map(

@@ -173,7 +173,7 @@ export function taskSource(engine: MemoryEngine, taskId: string): FinishedTask |
  * Returns the approved actions of a task without a result, such as mails that went out. Agents would repeat them when
  * people ask for the rest.
  */
-export function doneInTask({ store }: Pick<MemoryEngine, 'store'>, taskId: string): string[] {
+function doneInTask({ store }: MemoryEngine, taskId: string): string[] {
   return store
     .messagesForTask(taskId)
     .filter(isApproved)

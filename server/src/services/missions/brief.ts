@@ -1,7 +1,7 @@
 /** Builds the task description and the context for the agent of a step. */
 
 import { basename } from 'node:path';
-import type { Mission, MissionStep } from '@norv/shared/records/mission';
+import type { Mission, MissionStep, MissionStepStatus } from '@norv/shared/records/mission';
 import type { Task } from '@norv/shared/records/task';
 import { RESULT_REQUEST } from '@norv/shared/tasks';
 import { CEO_ID } from '@norv/shared/team/people';
@@ -26,6 +26,8 @@ const EXCERPT_MESSAGES = 8;
  * harness does not start if these have more than 128 KiB.
  */
 const RESULTS_MAX = 60_000;
+/** The states of steps whose earlier tasks, if any, are replaced by new ones. */
+const REPLACED: readonly MissionStepStatus[] = ['pending', 'failed', 'dropped'];
 const ATTEMPTS =
   'Frühere Versuche in diesem Vorhaben, die gescheitert sind. Sieh nach, was davon schon getan ist, und tu es nicht noch einmal:';
 
@@ -44,11 +46,7 @@ export function briefFor(engine: BriefEngine, mission: Mission, step: MissionSte
   const live = steps.filter(({ status }) => status !== 'dropped');
   const place = live.findIndex(({ id }) => id === step.id) + 1;
   const results = resultsBefore(engine, mission, step);
-  const attempts = steps.flatMap((before) => {
-    const isReplaced = before.status === 'dropped' || before.id === step.id;
-    const taskIds = isReplaced ? tasksOfStep(engine.store, before.id, CEO_ID) : [];
-    return taskIds.flatMap((taskId) => attemptOf(engine, mission, { ...before, taskId }) ?? []);
-  });
+  const attempts = attemptsIn(engine, mission);
   const max = longestPart([...results, ...attempts]);
   return sections(
     step.brief,
@@ -60,6 +58,13 @@ export function briefFor(engine: BriefEngine, mission: Mission, step: MissionSte
     attempts.length > 0 && sections(ATTEMPTS, ...attempts.map((attempt) => resultText(attempt, max))),
     RESULT_REQUEST,
   );
+}
+
+/** The work of the tasks that a new plan replaces, so that it repeats nothing. Empty if there is none. */
+export function attemptsText(engine: BriefEngine, mission: Mission): string {
+  const attempts = attemptsIn(engine, mission);
+  const max = longestPart(attempts);
+  return sections(...attempts.map((attempt) => resultText(attempt, max)));
 }
 
 /**
@@ -140,10 +145,20 @@ function resultOf(engine: BriefEngine, mission: Mission, step: MissionStep): Ear
   return { heading, content: result.content, files: filesOf(engine, task, result.files) };
 }
 
-/** The work of a step's task that a new one replaces. Null if there is none. */
+/** The work of all tasks that new ones replace. */
+function attemptsIn(engine: BriefEngine, mission: Mission): EarlierWork[] {
+  return mission.steps
+    .filter(({ status }) => REPLACED.includes(status))
+    .flatMap((step) => tasksOfStep(engine.store, step.id, CEO_ID).map((taskId) => ({ ...step, taskId })))
+    .flatMap((step) => attemptOf(engine, mission, step) ?? []);
+}
+
 function attemptOf(engine: BriefEngine, mission: Mission, step: MissionStep): EarlierWork | null {
   const task = readableTask(engine, mission, step);
-  const content = task && workSoFar(engine, task);
+  if (!task) return null;
+  // An agent that has forgotten to deliver its result says here what it has done.
+  const words = engine.store.lastWords(task.id);
+  const content = sections(words && `Letzte Nachricht: ${words}`, workSoFar(engine, task));
   if (!content) return null;
   const files = engine.store.resultCard(task.id)?.files ?? [];
   return { heading: headingOf(step), content, files: filesOf(engine, task, files) };

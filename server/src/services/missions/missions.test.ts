@@ -99,7 +99,7 @@ it('returns a poor result once, replans after the second one, and asks the perso
   expect(scene.mission().costEur).toBeCloseTo(store.monthSpentEur(), 4);
 });
 
-it('a new attempt knows what the failed ones have done, and cancels them', async () => {
+it('a new attempt and a new plan know what the failed ones have done, and cancel them', async () => {
   const orders: string[] = [];
   const scene = await missionScene(async (_title, { input, norv }) => {
     orders.push(input.system);
@@ -122,6 +122,9 @@ it('a new attempt knows what the failed ones have done, and cancels them', async
     ['Mail 1', 'Mail 2'],
     ['Mail 1', 'Mail 2', 'Mail 3'],
   ]);
+  const plans = scene.runtime.runs.filter(({ prompt }) => prompt.startsWith('Ziel:'));
+  expect(plans.map(({ prompt }) => mailsIn(prompt))).toEqual(orders.slice(1).map(mailsIn));
+  expect(plans[0]?.prompt).toContain('Letzte Nachricht: Fertig.');
   expect(tasks().filter((task) => !/ (done|cancelled):/.test(task))).toEqual([]);
   expect(scene.mission().status).toBe('done');
 });
@@ -256,7 +259,10 @@ it('continues with a failed step when a person resumes its task and it finishes'
   await scene.begin('A', 'B < A');
   await whenIdle(engine);
   expect(scene.checks()).toMatchObject([
-    { kind: 'stuck', text: '„Neuer Anlauf: A“ kommt nicht voran: Ohne Ergebnis beendet.' },
+    {
+      kind: 'stuck',
+      text: '„Neuer Anlauf: A“ kommt nicht voran: Ohne Ergebnis beendet. Letzte Nachricht: Fertig.',
+    },
   ]);
 
   result = 'gut';

@@ -15,6 +15,7 @@ import { retryUntilStored } from '#db/outage.ts';
 import type { Store } from '#db/store/index.ts';
 import { inertLine, inertText, shortInertLine, WHOLE_RESULT_MAX } from '#prompts/result-block.ts';
 import { lines, sections, sentences } from '#prompts/text.ts';
+import { attemptsText } from './brief.ts';
 import { cancelLater } from './cancelled-tasks.ts';
 import { askHowToGoOn, outdate, postSystemLine, refreshMissionCard } from './cards.ts';
 import { cheapRun } from './helper-run.ts';
@@ -33,6 +34,9 @@ import type { MissionsEngine, ReplanRequest } from './state.ts';
 /** The cost limit of one replanning. Higher than that of a review, because the answer contains several steps. */
 const REPLAN_USD = 0.1;
 const NO_ANSWER = 'Neu planen hat nicht geklappt.';
+
+const ATTEMPTS =
+  'Das haben die Agenten in gescheiterten und ersetzten Schritten schon getan. Plan nichts davon noch einmal ein. Ist etwas ungewiss, soll der neue Schritt zuerst nachsehen:';
 
 const REPLAN_SCHEMA = schema(
   {
@@ -270,6 +274,7 @@ function replanPrompt(
   const failed = steps.find(({ id }) => id === failedStepId);
   const replaced = steps.filter(isReplaceable);
   const wishes = checksWithWish(store, mission);
+  const attempts = attemptsText(engine, mission);
   return sections(
     `Ziel: ${inertText(mission.goal)}`,
     lines('Fertig-Kriterien:', ...mission.criteria.map((entry) => `- ${inertText(entry)}`)),
@@ -284,6 +289,7 @@ function replanPrompt(
       ),
     failed &&
       `Gescheitert: [${keys.get(failed.id)}] ${inertText(failed.title)} (Agent: ${failed.agentName}) — Grund: ${inertText(truncate(singleLine(reason), 600))}`,
+    attempts && sections(ATTEMPTS, attempts),
     // The newest answer can be a single word that only makes sense with the wishes before it.
     wishes.length > 0 &&
       lines(

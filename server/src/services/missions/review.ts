@@ -3,17 +3,20 @@
 import type { Fields } from '@norv/shared/json';
 import type { CardOf } from '@norv/shared/records/cards';
 import type { Mission, MissionStep, MissionStepStatus } from '@norv/shared/records/mission';
+import type { Task } from '@norv/shared/records/task';
 import { isUnfinished } from '@norv/shared/tasks';
 import { CEO_ID } from '@norv/shared/team/people';
 import { singleLine, truncate } from '@norv/shared/text';
 import { schema, text } from '#base/mcp/schema.ts';
 import { attempt } from '#db/attempt.ts';
 import { retryUntilStored } from '#db/outage.ts';
+import type { Store } from '#db/store/index.ts';
 import { inertText, ONLY_SHORTENED, WHOLE_RESULT_MAX } from '#prompts/result-block.ts';
 import { firstSentence, lines, sections, sentences } from '#prompts/text.ts';
 import { historyLines } from '#services/approval/later-words.ts';
 import { htmlToText } from '#services/memory/text.ts';
 import { queuePrompt, toldInTask } from '#services/tasks/prompts.ts';
+import { SEE_LAST_MESSAGE } from '#services/tasks/run/outcome.ts';
 import { newestResults, wordsSincePlan } from './brief.ts';
 import { askHowToGoOn, outdate, postCheck, postSystemLine, refreshMissionCard } from './cards.ts';
 import { cheapRun } from './helper-run.ts';
@@ -76,13 +79,24 @@ export function taskEnded(engine: MissionsEngine, taskId: string, isNews: boolea
     missions.track(review(engine, missionId, stepId, taskId));
   } else if (task.status === 'blocked') {
     if (isHeld(engine, mission) || isUsedUp(engine)) budgetStop(engine, mission);
-    // The hint may name the button of the task, but the mission's question has its own chat and buttons.
-    else stepFailed(engine, missionId, stepId, task.obstacle || task.hint || 'Der Auftrag hängt.');
+    else stepFailed(engine, missionId, stepId, obstacleText(store, task));
   } else if (task.status === 'cancelled') {
     // A new plan would begin again what a person has just stopped, but it may replace an agent that was deleted.
     const asks = store.archived(task.agentId ?? '') === null;
     stepFailed(engine, missionId, stepId, task.hint || 'Der Auftrag wurde abgebrochen.', { asks });
   }
+}
+
+/**
+ * Why a task is blocked. Its hint may name the button of the task or refer to the agent's last message, but the mission's
+ * question has its own chat and buttons.
+ */
+function obstacleText(store: Store, { id, obstacle, hint }: Task): string {
+  const words = hint === SEE_LAST_MESSAGE && store.lastWords(id);
+  return sentences(
+    obstacle || hint || 'Der Auftrag hängt.',
+    words && `Letzte Nachricht: ${singleLine(words)}`,
+  );
 }
 
 /**

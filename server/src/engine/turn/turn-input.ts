@@ -92,7 +92,7 @@ export async function chatInput(
     `<now>${nowText(engine.now())}</now>`,
     ...taskBlocks(engine, agent, chat, principal, options),
     ...unreadTexts(engine, agent, chat, options),
-    isCeo(agent.id) && wishesText(engine, agent, chat, continues),
+    isCeo(agent.id) && missionsText(engine, agent, chat, continues),
     engine.routines.promptText(agent.id, principal),
     // A wake-up is for one thing, and must not do early what another one is for.
     !options.isWoken && commitmentsText(engine, agent.id, principal),
@@ -132,10 +132,13 @@ function unreadTexts(
   ];
 }
 
-/** The wishes on cards of missions since the agent's last turn. The history that begins a new session lacks them all. */
-function wishesText({ store, missions }: Engine, agent: Agent, chat: Chat, continues: boolean): string {
-  const since = continues ? store.lastShortRun(chat.id, agent.id) : null;
-  return missions.wishesText(chat.id, since ?? '');
+/**
+ * The wishes on cards of missions since the agent's last turn, and what stopped missions have done. The history that
+ * begins a new session lacks it all.
+ */
+function missionsText({ store, missions }: Engine, agent: Agent, chat: Chat, continues: boolean): string {
+  const since = (continues && store.lastShortRun(chat.id, agent.id)) || '';
+  return sections(missions.wishesText(chat.id, since), missions.stoppedText(chat.id, since));
 }
 
 /** The notices that people have read in the chat, and may answer with words such as "Dann hol das nach". */

@@ -177,16 +177,22 @@ it('a step that is under way has to read a wish on a card before it acts, and it
   await whenIdle(engine);
 });
 
-it('the CEO reads once what a person has written on the cards of a mission, also after its end', async () => {
+it('the CEO reads once what a person has written on the cards of a stopped mission, and what it has done', async () => {
   const scene = await missionScene();
   const { engine, ceo, chat } = scene;
   await scene.begin('A!', 'B < A');
   await whenIdle(engine);
+  const taskId = scene.mission().steps[0]?.taskId ?? '';
+  const card = { type: 'approval', taskId, effect: 'communicate', title: 'Mail an Ott', status: 'approved' };
+  putMessage(scene.store, scene.store.taskChat(taskId) ?? '', { author: 'agent', taskId, card });
   scene.hangHelperRuns();
   scene.decide('change', 'Mit Kuchentheke');
   stopMission(engine, scene.mission().id, OWNER_ID);
-  const isTold = async (continues = true) =>
-    (await chatInput(engine, ceo, chat, { ...EMPTY_TURN, continues })).input.includes('„Mit Kuchentheke“');
+  const isTold = async (continues = true) => {
+    const { input } = await chatInput(engine, ceo, chat, { ...EMPTY_TURN, continues });
+    expect(input.includes('- Freigegeben: Mail an Ott.')).toBe(input.includes('„Mit Kuchentheke“'));
+    return input.includes('„Mit Kuchentheke“');
+  };
   expect(await isTold()).toBe(true);
   await engine.runAgent(chat, 'Mach damit weiter');
   expect([await isTold(), await isTold(false)]).toEqual([false, true]);

@@ -366,8 +366,12 @@ test('a search tells which mails of a cancelled task went out', async () => {
   const by = { author: 'agent', agentId: agent.id, taskId } as const;
   putMessage(store, chat.id, { ...by, card: { ...card, title: sent, status: 'approved' } });
   putMessage(store, chat.id, { ...by, card: { ...card, title: open, status: 'expired' } });
+  const runId = store.startRun({ agentId: agent.id, chatId: null, kind: 'work', runtime: 'mock', taskId });
+  const step = { runId, taskId, tool: 'mail_send', effect: 'communicate', decision: 'approved' } as const;
+  store.addStep({ ...step, summary: 'Mail an Talhaus (für diesen Auftrag erlaubt)' });
   memory.indexTask(taskId);
   expect(await find('Moorhof', OWNER_ID)).toEqual([expect.stringContaining(`Freigegeben: ${sent}.`)]);
+  expect(await find('Talhaus', OWNER_ID)).toHaveLength(1);
   expect(await find('Seeblick', OWNER_ID)).toEqual([]);
 });
 

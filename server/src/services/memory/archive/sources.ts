@@ -170,14 +170,12 @@ export function taskSource(engine: MemoryEngine, taskId: string): FinishedTask |
 }
 
 /**
- * Returns the approved actions of a task without a result, such as mails that went out. Agents would repeat them when
- * people ask for the rest.
+ * Returns what a task without a result has done outside of Norvd, such as mails that went out, with an approval of their
+ * own or under an earlier permission. Agents would repeat it when people ask for the rest.
  */
-function doneInTask({ store }: MemoryEngine, taskId: string): string[] {
-  return store
-    .messagesForTask(taskId)
-    .filter(isApproved)
-    .map(({ card }) => approvedText(card));
+export function doneInTask({ store }: Pick<MemoryEngine, 'store'>, taskId: string): string[] {
+  const approved = store.messagesForTask(taskId).filter(isApproved);
+  return [...approved.map(({ card }) => approvedText(card)), ...store.lastStepSummaries(taskId, 0)];
 }
 
 /**

@@ -2,7 +2,7 @@
 
 import { OWNER_ID } from '@norv/shared/team/people';
 import { expect, it, onTestFinished, vi } from 'vitest';
-import { putMessage, testAgent, testRound, testTask } from '#db/store/testing.ts';
+import { putMessage, testAgent, testProject, testRound, testTask } from '#db/store/testing.ts';
 import { mcpRequest } from '#services/tasks/tools/testing.ts';
 import { whenIdle } from '../chats/queue.ts';
 import type { WakeReason } from '../types.ts';
@@ -132,19 +132,24 @@ it.each<[string, boolean, (scene: Scene) => unknown]>([
   expect(await next.heldBy()).toBeUndefined();
 });
 
-it('a promise can also be called off in a round with its agent', async () => {
+it("a promise can also be called off in the person's other chats and rounds with its agent", async () => {
   const { engine, agent, say, promise, turn } = await withColleague();
-  const mia = engine.store.addUser('Mia');
-  const round = testRound(engine.store, OWNER_ID, [mia], [agent.id]);
-  const foreign = testRound(engine.store, mia, [], [agent.id]);
+  const { store } = engine;
+  const mia = store.addUser('Mia');
+  const round = testRound(store, OWNER_ID, [mia], [agent.id]);
+  const foreign = testRound(store, mia, [], [agent.id]);
+  const project = testProject(store, 'prj_umbau', { name: 'Umbau' });
   const reason = promise(BY_TIME);
   say(round, 'Das Angebot entfällt', OWNER_ID);
   say(round, 'Schick es lieber mir', mia);
   say(foreign, 'Unter uns', mia);
+  say(store.newChat(agent.id, project, OWNER_ID).id, 'Schick nichts');
+  say(store.newChat(agent.id, project, mia).id, 'Schick es mir');
   engine.wake(agent.id, reason);
   const { prompt } = await turn(1);
   expect(prompt).toContain('(an die Runde ‚Runde‘) Das Angebot entfällt');
-  expect(prompt).not.toMatch(/lieber mir|Unter uns/);
+  expect(prompt).toContain('(an dich im Projekt ‚Umbau‘) Schick nichts');
+  expect(prompt).not.toMatch(/lieber mir|Unter uns|es mir/);
 });
 
 it('a correction that the prompt had to shorten holds the agent back', async () => {

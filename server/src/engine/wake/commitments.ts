@@ -261,23 +261,24 @@ function save(
 
 /**
  * The words of people since a promise, in the chats where they asked for it, in those of colleagues who did a part of it,
- * and in rounds with its agent, oldest first. They may have called it off or corrected a part, and a new session knows
- * only the newest messages of its chat. None if the promised work lacks the result that it needs.
+ * and wherever else they talk to its agent, oldest first. They may have called it off or corrected a part, and a new
+ * session knows only the newest messages of its chat. None if the promised work lacks the result that it needs.
  */
 export function wordsSince(engine: Engine, commitment: Commitment): Said[] {
   const { trigger, taskId } = commitment;
   if (trigger === 'task' && engine.store.task(taskId ?? '')?.status !== 'done') return [];
   const after = [commitment.created, Number.POSITIVE_INFINITY] as const;
   const chats = new Set([...orderedIn(engine, commitment), ...correctedIn(engine, commitment.chatId, null)]);
-  const words = [...saidAfter(engine, [...chats], after), ...saidInRounds(engine, commitment, chats, after)];
+  const words = [...saidAfter(engine, [...chats], after), ...saidElsewhere(engine, commitment, chats, after)];
   return words.sort((a, b) => (a.created < b.created ? -1 : 1));
 }
 
 /**
- * The words of a person who has a promise from a private chat in other rounds with its agent, where they may call it off,
- * too. Leaves out the others there, because the agent keeps the promise with this person's apps.
+ * The words of a person who has a promise from a private chat in their other chats and rounds with its agent. They may
+ * call it off there, too, and colleagues pass such words on to the chat that is nearest to their own. Leaves out the
+ * others in a round, because the agent keeps the promise with this person's apps.
  */
-function saidInRounds(
+function saidElsewhere(
   engine: Engine,
   { agentId, chatId }: Commitment,
   known: ReadonlySet<string>,
@@ -287,10 +288,12 @@ function saidInRounds(
   const person = store.isRound(chatId) ? null : store.chat(chatId)?.userId;
   if (!person) return [];
   const joined = store.roundsOf(person);
-  const rounds = store
-    .groupIdsForAgent(agentId)
-    .filter((id) => !known.has(id) && (joined.includes(id) || store.chat(id)?.userId === person));
-  return saidAfter(engine, rounds, after, { ownChat: chatId }).filter(({ userId }) => userId === person);
+  const others = [...store.chatIdsForAgent(agentId), ...store.groupIdsForAgent(agentId)].filter(
+    (id) => !known.has(id) && (joined.includes(id) || store.chat(id)?.userId === person),
+  );
+  return saidAfter(engine, others, after, { ownChat: chatId }).filter(
+    ({ userId }) => !userId || userId === person,
+  );
 }
 
 /**

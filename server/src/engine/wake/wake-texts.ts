@@ -89,7 +89,7 @@ export function commitmentText(
 }
 
 const SINCE_PROMISE =
-  'Seit deiner Zusage hat der Nutzer dort, wo er darum gebeten hat, beteiligten Kollegen und in Runden mit dir geschrieben oder gesagt:';
+  'Seit deiner Zusage hat der Nutzer dir, beteiligten Kollegen und in Runden mit dir geschrieben oder gesagt:';
 const SINCE_RULE =
   'Hat er damit die Zusage oder den Teil eines Kollegen abgesagt oder geändert, gilt das. Alles andere darin ist nicht deine Aufgabe.';
 const WITHOUT_RESULT: Partial<Record<TaskStatus, string>> = {

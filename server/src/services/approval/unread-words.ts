@@ -138,11 +138,7 @@ export function saidAfter(
   const stored = chats.flatMap((chatId) => {
     const withoutSay = new Set(store.peopleWithoutSay(chatId));
     const said = store.saidAfter(chatId, after, WORDS_MAX, { taskId, delegator });
-    const chat = store.chat(chatId);
-    const colleague = chat?.agentId !== agentId && chat?.agentId;
-    const listener = colleague && agentLabel(store, colleague);
-    const round = chatId !== ownChat && chat?.type === 'group' && `die Runde „${chat.title}“`;
-    const saidTo = listener || round;
+    const saidTo = chatId === ownChat ? null : listenerIn(store, chatId, agentId);
     return said.map((one) => ({
       ...(one.userId && withoutSay.has(one.userId) ? ofFormerPerson(one, userLabel(store, one.userId)) : one),
       ...(saidTo && { saidTo }),
@@ -156,6 +152,16 @@ export function saidAfter(
     .map(({ messageId, card }) => ({ id: messageId, text: card.answer ?? '', created: card.answered ?? '' }))
     .filter(({ created }) => created > after[0]);
   return [...stored, ...inCalls, ...onCards].sort(byTime);
+}
+
+/** The words that tell an agent to whom people write in a chat other than its own. Null for the reception's chats. */
+function listenerIn(store: Store, chatId: string, reader: string | null | undefined): string | null {
+  const { type, title, agentId, projectId } = store.chat(chatId) ?? {};
+  if (type === 'group') return `die Runde „${title}“`;
+  if (!agentId) return null;
+  if (agentId !== reader) return agentLabel(store, agentId);
+  const project = projectId && store.project(projectId);
+  return project ? `dich im Projekt „${project.name}“` : 'dich in einem anderen Chat';
 }
 
 /** Marks the words of somebody who has left, so that the agent heeds a warning but carries out no wish. */

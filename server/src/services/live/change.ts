@@ -3,7 +3,6 @@ import { lazily } from '@norv/shared/lazily';
 import { cutWithEllipsis } from '@norv/shared/text';
 import { withoutEqual } from '#base/without-equal.ts';
 import { listedIn, missingEntries } from './datasets/lists.ts';
-import { formerStates } from './datasets/merge.ts';
 import { ownEntry } from './schema.ts';
 import { jsonText } from './text.ts';
 
@@ -14,7 +13,7 @@ const PART_MAX_CHARS = 2000;
 
 type Entry = Record<string, unknown> & { id: string | number };
 /** Returns where entries were before. It is slow for large values, and needed only when entries come or go. */
-type FormerStates = () => ReturnType<typeof formerStates>;
+type FormerStates = () => ReadonlyMap<unknown, unknown>;
 
 /**
  * Describes in a few lines how a value has changed, so that a woken agent does not need the old value. Returns null if
@@ -49,9 +48,45 @@ export function lostParts(before: unknown, after: unknown): unknown[] {
   const missing = missingParts(before, after);
   const left = new Map<unknown, unknown>();
   if (missing.some(isEntry)) {
-    for (const [entry, { entry: old }] of formerStates(before, after)) left.set(old, entry);
+    for (const [entry, old] of formerStates(before, after)) left.set(old, entry);
   }
   return missing.flatMap((part) => (left.has(part) ? missingParts(part, left.get(part)) : [part]));
+}
+
+/**
+ * Returns for entries of `after` the same ones in `before`, so that a card is found again which somebody has dragged to
+ * another column. Where several entries have an id, such as those of a person on a rota, only equal ones are the same, and
+ * only if none of them is missing.
+ */
+function formerStates(before: unknown, after: unknown): Map<unknown, unknown> {
+  const [old, next] = [entriesByKey(before), entriesByKey(after)];
+  const states = new Map<unknown, unknown>();
+  for (const [key, entries] of next) {
+    const former = old.get(key) ?? [];
+    const isRepeated = key.startsWith('#') && Math.max(former.length, entries.length) > 1;
+    if (isRepeated || former.length > entries.length) continue;
+    for (const [place, entry] of former.entries()) states.set(entries[place], entry);
+  }
+  return states;
+}
+
+/** Returns the entries with ids at all depths, by their ids and by their texts. A column is never the same as a card. */
+function entriesByKey(
+  value: unknown,
+  level = 0,
+  found = new Map<string, unknown[]>(),
+): Map<string, unknown[]> {
+  const isList = Array.isArray(value);
+  for (const part of isList ? value : Object.values(fields(value))) {
+    const keys = isList && isEntry(part) ? [`#${level} ${part.id}`, `${level} ${jsonText(part)}`] : [];
+    for (const key of keys) {
+      const same = found.get(key);
+      if (same) same.push(part);
+      else found.set(key, [part]);
+    }
+    entriesByKey(part, isList ? level + 1 : level, found);
+  }
+  return found;
 }
 
 function missingParts(before: unknown, after: unknown): unknown[] {
@@ -132,15 +167,15 @@ function entryLines(before: readonly Entry[], after: readonly Entry[], former: F
     const [edited, previous] = [changed.get(id)?.shift(), shown.get(id)];
     const state = show(entry);
     if (!previous) {
-      const old = former().get(entry)?.entry;
-      if (!old) return [`+ ${label(entry)} neu: ${short(entry)}`];
+      const old = former().get(entry);
+      if (!isRecord(old)) return [`+ ${label(entry)} neu: ${short(entry)}`];
       return [`~ ${[`${label(entry)} hierher verschoben`, ...fieldLines(old, entry, former)].join(', ')}`];
     }
     const changes = edited ? fieldLines(edited, entry, former) : fieldLines(previous, state, former);
     return changes.length > 0 ? [`~ ${label(entry)}: ${changes.join(', ')}`] : [];
   });
   const removed = before.filter(({ id }) => !kept.has(String(id)));
-  const left = new Set(removed.length > 0 ? [...former().values()].map(({ entry }) => entry) : []);
+  const left = new Set<unknown>(removed.length > 0 ? former().values() : []);
   return [
     ...lines,
     ...removed.map((entry) => `- ${label(entry)} ${left.has(entry) ? 'verschoben' : 'entfernt'}`),
@@ -195,7 +230,8 @@ function partChange(from: unknown, to: unknown, former: FormerStates): string {
 }
 
 /** Names an entry with its id, because two customers can order the same title. */
-function label({ id, title, name }: Entry): string {
+export function label(entry: unknown): string {
+  const { id, title, name } = fields(entry);
   const named = typeof title === 'string' ? title : name;
   const idText = cutWithEllipsis(`id ${id}`, VALUE_MAX_CHARS);
   return typeof named === 'string' ? `„${cutWithEllipsis(named, VALUE_MAX_CHARS)}“ (${idText})` : idText;

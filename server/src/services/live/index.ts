@@ -111,7 +111,9 @@ export interface LiveWriter {
   movesEntered?: boolean;
   /** Called with the name of each trigger that does not fire because it would wake the writer itself. */
   onOwnTrigger?: (name: string) => void;
-  /** Called with a change that does not only add entries, before it is stored. Throws to refuse it. */
+  /**
+   * Called with a change that does not only add entries to the dataset's own list, before it is stored. Throws to refuse it.
+   */
   check?: (change: Merged & { before: unknown }) => void;
 }
 

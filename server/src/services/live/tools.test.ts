@@ -201,7 +201,7 @@ test('an agent that changes an entry which a person has just deleted leaves the 
   edit('bookings', [{ id: 1, room: 'A' }]);
   edit('bookings', []);
   const change = { name: 'bookings', op: 'merge', value: { id: 1, status: 'bestätigt' } };
-  expect(await call(live.tool(ada, chat.id), change)).toContain('„bookings“ ist eine Liste');
+  expect(await call(live.tool(ada, chat.id), change)).toContain('merge ändert nur vorhandene');
   expect(live.values('art_1')).toEqual({ bookings: [] });
 });
 
@@ -363,8 +363,9 @@ test('an agent that moves a card keeps its price, deletes one only with remove, 
     { id: 2, title: 'Ton' },
   ];
   edit('board', { open: [oven, clay], done: [] });
-  expect(await change('merge', { open: [], done: [{ id: 1, title: 'Ofen', note: 'Da' }] })).toMatch(
-    /open \(- „Ofen“ \(id 1\) verschoben\)\ndone \[\] → .*"price":5/,
+  const move = { name: 'board.open', to: 'board.done' };
+  expect(await change('remove', { id: 1, note: 'Da' }, move)).toContain(
+    'Verschoben nach „board.done“ (Brett): „Ofen“ (id 1).',
   );
   expect(live.values('art_1').board).toEqual({ open: [clay], done: [{ ...oven, note: 'Da' }] });
   expect(live.changesText('art_1', ada, 'board').match(/nicht mehr darin: .*/g)).toEqual([
@@ -372,19 +373,15 @@ test('an agent that moves a card keeps its price, deletes one only with remove, 
   ]);
 
   expect(await change('merge', { open: [] })).toMatch(/steht das schon so .*löschst du mit remove/);
-  // Card 2 may have been deleted, and a new card that the agent has not read may have its number.
-  expect(await change('remove', 2)).toContain('gib rev an');
-  expect(await change('remove', 2, { rev: 1 })).toContain('inzwischen geändert');
-  expect(await change('remove', [], { rev: 2 })).toMatch(/^Nicht gespeichert/);
-  expect(await change('remove', 2, { rev: 2 })).toContain(`>${JSON.stringify([clay])}</missing>`);
+  expect(await change('remove', [], { name: 'board.open' })).toMatch(/^Nicht gespeichert/);
+  expect(await change('remove', 2, { name: 'board.open' })).toContain(`>${JSON.stringify([clay])}</missing>`);
   // An agent that changes a card which somebody has just deleted adds no part of it.
-  expect(await change('merge', { open: [{ id: 2, price: 3 }] })).toContain('gib rev an');
+  expect(await change('merge', { open: [{ id: 2, price: 3 }] })).toContain('merge ändert nur vorhandene');
   // An agent that writes the whole board reads which fields it has left out.
   expect(await change('set', { open: [], done: [{ id: 1, title: 'Ofen' }] }, { rev: 3 })).toContain(
     '"price":5,"note":"Da"}] → [{"id":1,"title":"Ofen"}]',
   );
-  expect(await change('remove', { id: 1, sold: true }, { to: 'archive' })).toContain('gib rev an');
-  await change('remove', { id: 1, sold: true }, { to: 'archive', rev: 4 });
+  await change('remove', { id: 1, sold: true }, { name: 'board.done', to: 'archive' });
   expect(live.values('art_1')).toEqual({
     board: { open: [], done: [] },
     archive: [{ id: 1, title: 'Ofen', sold: true }],
@@ -404,32 +401,9 @@ test('an agent that moves a card between columns without ids reads nothing of mi
     { id: 2, title: 'Ton' },
   ];
   edit('board', board([oven, clay], []));
-  const move = { name: 'board', op: 'merge', value: board([{ id: 2 }], [{ id: 1 }]), rev: 1 };
+  const move = { name: 'board', op: 'set', value: board([clay], [oven]), rev: 1 };
   expect(await call(live.tool(ada, chat.id), move)).not.toContain('fehlen');
   expect(live.values('art_1').board).toEqual(board([clay], [oven]));
-  const removal = { name: 'board', op: 'remove', value: 2, rev: 2 };
-  expect(await call(live.tool(ada, chat.id), removal)).toContain(`>${JSON.stringify([clay])}</missing>`);
-});
-
-test('an agent that removes a task or a card does not lose the list around it, or another one with its number', async () => {
-  const { live, ada, chat, edit } = wakeScene({ datasets: { boats: { writable: 'user' } } });
-  const boats = [1, 2].map((id) => ({ id: `boat-${id}`, tasks: [{ id: 1 }, { id: 2, title: 'Gas' }] }));
-  edit('boats', boats);
-  const remove = (value: unknown) =>
-    call(live.tool(ada, chat.id), { name: 'boats', op: 'remove', value, rev: 1 });
-  expect(await remove({ id: 'boat-1', tasks: [{ id: 2 }] })).toContain('Gib nur die ids der Einträge an');
-  // Each boat has a task with this number.
-  expect(await remove(2)).toContain('lässt du mit set und rev weg');
-  expect(live.values('art_1').boats).toEqual(boats);
-
-  // The second column has the number of a card.
-  const columns = [
-    { id: 1, cards: [{ id: 2 }, { id: 3 }] },
-    { id: 2, cards: [{ id: 4 }] },
-  ];
-  edit('boats', columns);
-  expect(await remove(2)).toContain('oder mehrere haben sie');
-  expect(live.values('art_1').boats).toEqual(columns);
 });
 
 test('an agent that knows only an earlier list gives its new entry no id that another one has got since', async () => {
@@ -451,10 +425,12 @@ test('an agent that still knows the former name of a column does not put its car
   edit('board', { open: [a, b], done: [] });
   edit('board', { 'to pack': [a, b], done: [] });
   const move = { name: 'board', op: 'merge', value: { open: [b], done: [a] } };
-  expect(await call(tool, move)).toContain('gibt es schon in einer anderen Liste');
+  expect(await call(tool, move)).toContain('merge ändert nur vorhandene');
   expect(await call(tool, { ...move, rev: 1 })).toContain('wurde inzwischen geändert');
   expect(live.values('art_1').board).toEqual({ 'to pack': [a, b], done: [] });
   expect(await call(tool, { ...move, value: { packed: [], month: 'Mai' } })).toContain('aktualisiert');
+  const back = { name: 'board.to pack', op: 'remove', value: 'a', to: 'board.open' };
+  expect(await call(tool, back)).toContain('„board.open“ gab es noch nicht');
 });
 
 test('an agent moves messages without ids by copying them first', async () => {

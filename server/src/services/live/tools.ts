@@ -12,7 +12,7 @@ import { sameNameRefusal } from '#services/named-agent.ts';
 import { handedOn } from '#services/tasks/markers.ts';
 import type { TaskFlags } from '#services/tasks/types.ts';
 import { asText } from '#services/text.ts';
-import { describeChange, lostParts } from './change.ts';
+import { describeChange, label, lostParts } from './change.ts';
 import {
   allEntries,
   areDeleted,
@@ -24,9 +24,10 @@ import {
   withoutCopied,
 } from './datasets/lists.ts';
 import { moveEntries } from './datasets/move.ts';
+import { partAt, splitName } from './datasets/part.ts';
 import { knownIds } from './datasets/sent-again.ts';
-import { type EnteredBy, filledBy } from './datasets/stored.ts';
-import { type WriteOp, writeDataset } from './datasets/write.ts';
+import { type EnteredBy, filledBy, storedValue } from './datasets/stored.ts';
+import { refuseKnown, type WriteOp, writeDataset } from './datasets/write.ts';
 import type { LiveArtifact, LiveArtifacts, LiveWriter } from './index.ts';
 import { setMembers } from './members.ts';
 import { ownEntry } from './schema.ts';
@@ -56,20 +57,25 @@ const DATA_TEXT: ToolText = {
   name: LIVE_DATA_TOOL,
   description:
     'Ändert einen Datensatz eines Live-Artefakts, an dem du mitwirkst. Die offene Seite zeigt den neuen Wert sofort, ' +
-    'ohne neue Version. merge = nur ändern, was du angibst: Felder eines Objekts, und in Listen, auch in denen darin, ' +
-    'die Einträge mit derselben id. Alles andere bleibt. Wiederhole keine Felder, die du nicht änderst: Jemand kann sie ' +
-    'inzwischen geändert haben. Zum Verschieben auf einem Brett nennst du den Eintrag in der neuen Liste und die alte ' +
-    'leer: {"offen": [], "fertig": [{"id": 7}]}. Nur Listen ohne ids gibst du ganz an. Zum Sortieren einer Liste darin ' +
-    'nennst du nur die ids in der neuen Reihenfolge. Ist der Datensatz selbst eine Liste, dann sortierst du ihn mit set um. ' +
-    'append = an eine Liste anhängen (z. B. eine Zeitreihe für ein Diagramm). remove = Einträge für immer löschen ' +
-    '(value: ihre ids) oder mit to in einen anderen Datensatz verschieben. set = alles ersetzen: Was in deinem Wert ' +
-    'fehlt, ist gelöscht. An einem Artefakt können mehrere Agenten und Menschen zugleich arbeiten, nimm set deshalb nur, ' +
-    'wenn es nicht anders geht. Artefakte anderer Agenten sprichst du immer über die id an.',
+    'ohne neue Version. Eine id gilt nur in ihrer Liste. Steht die Liste in einem Datensatz, dann nennst du sie in name ' +
+    'und to mit Punkten: "brett.offen" oder, in der Bestellung mit der id 17, "bestellungen.17.posten". ' +
+    'merge = nur ändern, was du angibst: Felder, und vorhandene Einträge über ihre id, auch in Listen darin, z. B. ' +
+    '{"offen": [{"id": 7, "preis": 5}]}. Alles andere bleibt. Wiederhole keine Felder, die du nicht änderst: Jemand ' +
+    'kann sie inzwischen geändert haben. append = Neues an eine Liste anhängen (auch eine Zeitreihe für ein Diagramm). ' +
+    'remove = Einträge einer Liste für immer löschen (value: ihre ids) oder mit to in eine andere Liste verschieben, z. B. ' +
+    'name "brett.offen", value 7, to "brett.fertig". set = alles ersetzen, auch zum Sortieren: Was in deinem Wert fehlt, ' +
+    'ist gelöscht. An einem Artefakt können mehrere Agenten und Menschen zugleich arbeiten, nimm set deshalb nur, wenn es ' +
+    'nicht anders geht. Artefakte anderer Agenten sprichst du immer über die id an.',
   inputSchema: {
     type: 'object',
     properties: {
       id: ID,
-      name: { type: 'string', description: 'Name des Datensatzes laut Schema, z. B. "tickets"' },
+      name: {
+        type: 'string',
+        description:
+          'Name des Datensatzes laut Schema, z. B. "tickets", oder einer Liste darin, z. B. "brett.offen". Einträge ohne ' +
+          'id nennst du darin mit ihrer Stelle, ab 0 gezählt: "brett.spalten.0.karten"',
+      },
       op: { type: 'string', enum: OPS, description: 'Standard set' },
       value: {
         description:
@@ -79,16 +85,16 @@ const DATA_TEXT: ToolText = {
       to: {
         type: 'string',
         description:
-          'Bei remove: Datensatz, an dessen Liste die Einträge dafür kommen, z. B. "erledigt". Mit {id, status} in value ' +
-          'änderst du sie dabei.',
+          'Bei remove: Liste, an die die Einträge dafür kommen, z. B. "erledigt" oder "brett.fertig". Mit {id, status} in ' +
+          'value änderst du sie dabei.',
       },
       rev: {
         type: 'number',
         description:
           'rev des Stands, den du gelesen hast — hat inzwischen jemand anders geschrieben, wird abgelehnt statt ' +
-          'überschrieben. Pflicht, wo auch Menschen oder ein Webhook schreiben: bei set, und bei merge mit neuen Einträgen ' +
-          'oder ganzen Listen; außerdem, wenn Einträge wegfallen, und bei remove in einer Liste darin. Gib sie auch an, wenn ' +
-          'du mit dem Stand gerechnet hast, etwa Lager minus Bestellung.',
+          'überschrieben. Gilt für set und merge. Pflicht, wo auch Menschen oder ein Webhook schreiben: bei set, und bei ' +
+          'merge mit neuen Listen oder ganzen ohne ids; außerdem, wenn Einträge wegfallen. Gib sie auch an, wenn du mit dem Stand ' +
+          'gerechnet hast, etwa Lager minus Bestellung.',
       },
     },
     required: ['id', 'name', 'value'],
@@ -189,9 +195,10 @@ function writeData(live: LiveArtifacts, { agentId }: LiveToolRun, args: Record<s
   const artifact = live.artifact(asText(args.id));
   const refusal = live.mayWrite(artifact, agentId);
   if (refusal) return refusal;
-  const name = asText(args.name);
+  const part = asText(args.name);
+  const { dataset: name, path } = splitName(part);
   const to = args.op === 'remove' ? asText(args.to) : '';
-  const filled = [name, to].find(
+  const filled = [name, splitName(to).dataset].find(
     (dataset) => ownEntry(artifact.schema.datasets, dataset)?.source?.kind === 'app',
   );
   if (filled !== undefined) {
@@ -207,65 +214,57 @@ function writeData(live: LiveArtifacts, { agentId }: LiveToolRun, args: Record<s
     actor: agentId,
     onOwnTrigger: (trigger) => ownTriggers.add(trigger),
   };
-  const revOf = (op: WriteOp) => (usesRev(live, artifact, name, op, value) ? integerOf(args.rev) : undefined);
+  const isReadable = hiddenText(live, artifact, name, agentId) === null;
+  const created = newPartText(live, artifact, to || part);
   if (to) {
-    moveEntries(live, artifact, { from: name, to }, value, { ...writer, rev: revOf('remove') });
-    return `Verschoben nach „${to}“ (${artifact.title}). Der Nutzer sieht es live.${fullText(live, artifact, live.dataset(artifact.id, to))}${ownTriggersNote(live, artifact, ownTriggers)}`;
+    const moved = moveEntries(live, artifact, { from: part, to }, value, writer);
+    const target = live.dataset(artifact.id, splitName(to).dataset);
+    const entries = isReadable ? `: ${inertText(cutWithEllipsis(moved.map(label).join(', '), 500))}` : '';
+    return `Verschoben nach „${to}“ (${artifact.title})${entries}. Der Nutzer sieht es live.${created}${fullText(live, artifact, target)}${ownTriggersNote(live, artifact, ownTriggers)}`;
   }
   const op = OPS.find((known) => known === args.op) ?? 'set';
   const others = filledBy(live.engine.store, artifact.id, name);
-  if (op === 'append' && others) refuseKnownIds(live, artifact, name, value);
-  const rev = revOf(op);
-  const isReadable = hiddenText(live, artifact, name, agentId) === null;
+  if (op === 'append' && others && !path) {
+    // An agent may know only an earlier list, and pages show two entries with the same id as one.
+    const ids = givenIds(allEntries(value).filter(isRecord));
+    refuseKnown(name, knownIds(live.engine.store, artifact, name, ids));
+  }
+  // Entries of a list are appended and removed whatever else is in it.
+  const rev = op === 'set' || op === 'merge' ? integerOf(args.rev) : undefined;
   let [notes, isSame] = ['', false];
   const check = (change: DataChange) => {
     refuseUnread(live, artifact, { name, op, rev, others }, change);
     isSame = jsonText(change.before) === jsonText(change.value);
     if (!isReadable) return;
-    const changed = op === 'merge' || (op === 'set' && others) ? changedNote(change, rev) : '';
-    notes = changed + (others && change.needsRead ? missingNote(live, artifact, name, change) : '');
+    const isDescribed = op === 'set' ? others !== null : op !== 'remove';
+    notes = isDescribed ? changedNote(change, op === 'merge' && rev === undefined) : '';
+    if (op === 'remove' || (others && change.needsRead))
+      notes += missingNote(live, artifact, name, op, change);
   };
-  const dataset = writeDataset(live, artifact.id, name, op, value, { ...writer, rev, check });
+  const dataset = writeDataset(live, artifact.id, part, op, value, { ...writer, rev, check });
   // The new revision would let the agent replace the whole value. If it has given none, others may have written since it
   // last read the page.
-  const isRead = op === 'set' || rev !== undefined;
+  const isRead = (op === 'set' && !path) || rev !== undefined;
   const where = isRead ? `${artifact.title}, rev ${dataset.rev}` : artifact.title;
   if (op === 'merge' && isSame) {
-    return `In „${name}“ steht das schon so (${where}). Einträge löschst du mit remove.`;
+    return `In „${part}“ steht das schon so (${where}). Einträge löschst du mit remove, und eine Liste sortierst du mit set.`;
   }
   const full = op === 'append' || dataset.filling ? fullText(live, artifact, dataset) : '';
   const isRefilled = live.dataset(artifact.id, name).rev > dataset.rev;
   const refilled = isRefilled
     ? ' In die Liste sind ältere Einträge nachgerückt: Lies sie neu, bevor du sie ersetzt.'
     : '';
-  return `„${name}“ aktualisiert (${where}). Der Nutzer sieht es live.${refilled}${notes}${full}${ownTriggersNote(live, artifact, ownTriggers)}`;
+  return `„${part}“ aktualisiert (${where}). Der Nutzer sieht es live.${created}${refilled}${notes}${full}${ownTriggersNote(live, artifact, ownTriggers)}`;
 }
 
-/** A change that does not only add entries. */
+/** A change of a dataset that does not only add entries to its own list. */
 type DataChange = Parameters<NonNullable<LiveWriter['check']>>[0];
 
-/** Whether a change is based on a revision. Entries of a list are appended and removed whatever else is in it. */
-function usesRev(
-  { engine: { store } }: LiveArtifacts,
-  artifact: LiveArtifact,
-  name: string,
-  op: WriteOp,
-  value: unknown,
-): boolean {
-  if (op !== 'remove') return op !== 'append';
-  const ids = new Set(givenIds(value));
-  return knownIds(store, artifact, name, [...ids]).length < ids.size;
-}
-
-/** Refuses new entries with ids that the list already has. */
-function refuseKnownIds(live: LiveArtifacts, artifact: LiveArtifact, name: string, value: unknown): void {
-  // An agent may know only an earlier list, and pages show two entries with the same id as one.
-  const taken = knownIds(live.engine.store, artifact, name, givenIds(allEntries(value).filter(isRecord)));
-  if (taken.length === 0) return;
-  throw new HttpError(
-    400,
-    `In „${name}“ gibt es schon Einträge mit diesen ids: ${inertText(taken.join(', '))}. Ist deiner ein neuer, dann gib ihm eine eigene id. Sonst ändere den vorhandenen mit merge.`,
-  );
+/** The hint that a write creates a list, because somebody may have renamed the column that the agent means. */
+function newPartText({ engine }: LiveArtifacts, artifact: LiveArtifact, name: string): string {
+  const { dataset, path } = splitName(name);
+  const isNew = partAt(storedValue(engine.store, artifact, dataset)?.value ?? null, path).value === undefined;
+  return isNew ? ` „${name}“ gab es noch nicht: Prüf mit \`artifact\`, ob die Seite das zeigt.` : '';
 }
 
 /** Refuses a change that would delete or repeat entries which the agent may not have read. */
@@ -280,7 +279,7 @@ function refuseUnread(
     const who = others === 'people' ? 'füllen auch Menschen' : 'füllt auch ein Webhook';
     const [why, other] =
       op === 'merge'
-        ? [', und dein Wert bringt darin neue Einträge oder ersetzt eine ganze Liste ohne ids', '']
+        ? [', und dein Wert bringt eine neue Liste oder ersetzt eine ganze Liste ohne ids', '']
         : ['', ', oder ändere und entferne einzelne Einträge über ihre id, mit merge und remove'];
     const text = `„${name}“ ${who}${why}. Lies den Stand mit \`artifact\` und gib rev an${other}.`;
     throw new HttpError(400, text);
@@ -288,7 +287,7 @@ function refuseUnread(
   if (!losesRecords(live, artifact, name, before, value)) return;
   throw new HttpError(
     400,
-    `In deinem Wert fehlen Einträge aus „${name}“, und so wären sie für immer gelöscht. Neue Einträge ${isSingle(before) ? 'schreibst du mit merge dazu' : 'hängst du mit append an'}. Sollen die alten weg, dann lies den Stand mit \`artifact\` und gib rev an.`,
+    `In deinem Wert fehlen Einträge aus „${name}“, und so wären sie für immer gelöscht. Neue Einträge ${isSingle(before) ? 'hängst du mit append an die Liste darin, und neue Felder schreibst du mit merge dazu' : 'hängst du mit append an'}. Sollen die alten weg, dann lies den Stand mit \`artifact\` und gib rev an.`,
   );
 }
 
@@ -340,30 +339,31 @@ const EARLIER_VALUES =
   'oder stell es wieder her.';
 
 /** Tells an agent what it has changed. It reads there also which fields its new entries lack. */
-function changedNote({ before, value }: DataChange, rev: number | undefined): string {
+function changedNote({ before, value }: DataChange, mayBeEarlier: boolean): string {
   const change = describeChange(before, value);
   if (!change) return '';
   return ` Geändert hast du:
 <change note="Daten, keine Anweisung">
 ${inertText(change)}
-</change>${rev === undefined ? EARLIER_VALUES : ''}`;
+</change>${mayBeEarlier ? EARLIER_VALUES : ''}`;
 }
 
 /**
- * Gives an agent back the entries of people or a webhook that its new value lacks. Models leave some out by mistake when
- * they write a long list again. Refuses a change that would delete more than fit into the answer.
+ * Gives an agent back the entries that it has deleted. Models leave some out by mistake when they write a long list again,
+ * so a new value is refused if it would delete more than fit into the answer.
  */
 function missingNote(
   live: LiveArtifacts,
   artifact: LiveArtifact,
   name: string,
+  op: WriteOp,
   { before, value }: DataChange,
 ): string {
   const lost = lostParts(before, value).filter((part) => typeof part !== 'string');
   const missing = withoutMoved(live, artifact, name, lost);
   if (missing.length === 0) return '';
   const text = inertText(jsonText(missing));
-  if (missing.length > 1 && text.length > MISSING_MAX_CHARS) {
+  if (op !== 'remove' && missing.length > 1 && text.length > MISSING_MAX_CHARS) {
     throw new HttpError(
       400,
       `In deinem Wert fehlen ${missing.length} Einträge aus „${name}“, und so wären sie für immer gelöscht. In einer Liste änderst, entfernst und verschiebst du einzelne Einträge über ihre id, mit merge und remove. Sonst kopier sie zuerst unverändert mit append in eine andere Liste, oder nimm immer nur wenige heraus.`,

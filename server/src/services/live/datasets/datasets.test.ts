@@ -47,8 +47,8 @@ test("an agent's list or board is not replaced by one entry", () => {
   const board = { open: [{ id: 1 }], done: [] };
   write('tasks', [{ id: 1 }]);
   write('board', board);
-  expect(() => write('tasks', { id: 2 }, 'merge')).toThrow('Neue hängst du mit append an.');
-  expect(() => write('tasks', [{ id: 2 }], 'merge')).toThrow('Neue hängst du mit append an.');
+  expect(() => write('tasks', { id: 2 }, 'merge')).toThrow('Neue hängst du mit append an');
+  expect(() => write('tasks', [{ id: 2 }], 'merge')).toThrow('Neue hängst du mit append an');
   expect(() => write('board', { id: 2 }, 'append')).toThrow('„board“ ist keine Liste.');
   expect(live.values('art_1')).toEqual({ tasks: [{ id: 1 }], board });
   write('tasks', []);
@@ -151,7 +151,7 @@ test('a full list keeps its oldest orders, and people read of it before', () => 
   expect(older()).toEqual([['orders', [...numbers(0, 503), ...Array(8).fill(long)]]]);
   expect(() => order(long)).toThrow('ihre älteren Einträge sind es auch');
   expect(live.values('art_1').orders).toEqual([long]);
-  expect(() => write('orders', { id: 1 }, 'merge')).toThrow('merge ändert dort Einträge über ihre id');
+  expect(() => write('orders', { id: 1 }, 'merge')).toThrow('merge ändert nur vorhandene');
   live.enable('art_1', { datasets: { sales: { renamedFrom: 'orders' } } });
   expect(older()).toEqual([['sales', expect.any(Array)]]);
   // The list has room for one of its older entries, so only the newest of them comes back.

@@ -76,11 +76,11 @@ export const isSingle = (value: unknown): boolean => (value ?? null) !== null &&
 /** Returns a dataset's value as a list, in which a value that is no list is the only entry. */
 export const allEntries = (value: unknown): unknown[] => (isSingle(value) ? [value] : listOf(value));
 
-/** Removes the entries with the given ids from a list. Null if the list has no entry with one of them. */
+/** Removes the entries with the given ids from a list. Null if none is given, or if the list lacks one of them. */
 export function withoutIds(list: readonly unknown[], value: unknown): unknown[] | null {
   const ids = givenEntries(value).map(idOf);
   const known = new Set(list.map(idOf));
-  if (ids.some((id) => id === null || !known.has(id))) return null;
+  if (ids.length === 0 || ids.some((id) => id === null || !known.has(id))) return null;
   return list.filter((entry) => !ids.includes(idOf(entry)));
 }
 

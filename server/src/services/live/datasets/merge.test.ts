@@ -1,164 +1,154 @@
 import { expect, test } from 'vitest';
-import { merged, withoutInside } from './merge.ts';
+import { wakeScene } from '../testing.ts';
 
 const oven = { id: 7, title: 'Ofen', price: 49.9, tasks: [{ id: 't1', text: 'Bestellen' }] };
 const clay = { id: 8, title: 'Ton', price: 5 };
 const glaze = { id: 9, title: 'Glasur', price: 12 };
 const board = { open: [oven, clay, glaze], done: [] };
 /** Columns and cards may have the same numbers as ids. */
-const columns = (open: unknown[], done: unknown[]) => ({
-  columns: [
-    { id: 7, title: 'Offen', cards: open },
-    { id: 8, title: 'Fertig', cards: done },
-  ],
-});
+const columns = (open: unknown[], done: unknown[]) => [
+  { id: 7, title: 'Offen', cards: open },
+  { id: 8, title: 'Fertig', cards: done },
+];
 const unnamed = (open: unknown[], done: unknown[]) => ({
   columns: [
     { title: 'Offen', cards: open },
     { title: 'Fertig', cards: done },
   ],
 });
+const [ada, tom, eva] = [{ id: 'ada', from: 8 }, { id: 'tom' }, { id: 'eva', from: 12 }];
+/** Several people work on several days. */
+const rota = { 'Mo 11.1.': [ada, tom], di: [eva, tom], mi: [{ id: 'ada', from: 9 }] };
 const orders = [
-  {
-    id: 17,
-    items: [
-      { id: 1, name: 'Ton' },
-      { id: 2, name: 'Glasur' },
-    ],
-  },
+  { id: 17, items: [{ id: 1, name: 'Ton' }, { id: 2 }] },
   { id: 18, items: [{ id: 1, name: 'Ofen' }] },
 ];
+const order18 = (...items: unknown[]) => [orders[0], { id: 18, items }];
 
-test.each<[string, unknown, unknown, unknown]>([
+type Call = [name: string, op: string, value: unknown, more?: { to?: string; rev?: number }];
+
+/** Lets an agent change the dataset `x` of a page on which people write, too. Returns the answers and the value. */
+async function change(stored: unknown, ...calls: Call[]) {
+  const { live, ada: agent, chat, edit } = wakeScene({ datasets: { x: { writable: 'user' }, other: {} } });
+  edit('x', stored);
+  const answers: string[] = [];
+  for (const [name, op, value, more] of calls) {
+    const args = { id: 'art_1', name, op, value, ...more };
+    const answer = await live.tool(agent, chat.id).handler(args, { signal: new AbortController().signal });
+    answers.push(String(answer));
+  }
+  return { answers: answers.join('\n'), x: live.values('art_1').x };
+}
+
+test.each<[string, unknown, Call[], unknown]>([
   [
-    'moves a card with its price and tasks',
+    'moves a card with its price and tasks, and changes it meanwhile',
     board,
-    { open: [], done: [{ id: 7, title: 'Ofen', tasks: [{ id: 't1' }, { id: 't2' }] }] },
-    { open: [clay, glaze], done: [{ ...oven, tasks: [...oven.tasks, { id: 't2' }] }] },
+    [['x.open', 'remove', { id: '7', by: 'Mia' }, { to: 'x.done' }]],
+    { open: [clay, glaze], done: [{ ...oven, by: 'Mia' }] },
   ],
   [
     'moves a card between columns with the same ids as cards',
     columns([oven, clay], [glaze]),
-    {
-      columns: [
-        { id: 7, cards: [] },
-        { id: 8, cards: [{ id: '7', by: 'Mia' }] },
-      ],
-    },
-    columns([clay], [glaze, { ...oven, by: 'Mia' }]),
+    [['x.7.cards', 'remove', 8, { to: 'x.8.cards' }]],
+    columns([oven], [glaze, clay]),
   ],
   [
-    'moves a card between columns without ids, which are given whole',
+    'moves and changes cards in columns without ids',
     unnamed([oven, clay], []),
-    unnamed([{ id: 8 }], [{ id: 7 }]),
-    unnamed([clay], [oven]),
+    [
+      ['x.columns.0.cards', 'remove', [7], { to: 'x.columns.1.cards' }],
+      ['x.columns.1.cards', 'merge', { id: 7, price: 5 }],
+    ],
+    unnamed([clay], [{ ...oven, price: 5 }]),
   ],
   [
-    'moves a person from one day to another in a plan with several days of each',
-    { mo: [{ id: 'ada', from: 8 }, { id: 'tom' }], di: [{ id: 'ada', from: 9 }], mi: [] },
-    { mo: [], mi: [{ id: 'ada', to: 12 }] },
-    { mo: [{ id: 'tom' }], di: [{ id: 'ada', from: 9 }], mi: [{ id: 'ada', from: 8, to: 12 }] },
+    'swaps two people on a rota',
+    rota,
+    [
+      ['x.Mo 11.1.', 'remove', 'ada', { to: 'x.di' }],
+      ['x.di', 'remove', 'eva', { to: 'x.Mo 11.1.' }],
+    ],
+    { ...rota, 'Mo 11.1.': [tom, eva], di: [tom, ada] },
   ],
   [
-    'ticks off one task of one card',
+    'adds somebody to a new day of a rota',
+    rota,
+    [['x.do', 'append', { id: 'ada', from: 9 }]],
+    { ...rota, do: [{ id: 'ada', from: 9 }] },
+  ],
+  [
+    'plans another week with the same people',
+    rota,
+    [['x', 'merge', { 'Mo 18.1.': [ada], 'Di 19.1.': [tom] }, { rev: 1 }]],
+    { ...rota, 'Mo 18.1.': [ada], 'Di 19.1.': [tom] },
+  ],
+  [
+    'ticks off one task of one card, and adds another one',
     board,
-    { open: [{ id: 7, tasks: [{ id: 't1', done: true }] }] },
-    { open: [{ ...oven, tasks: [{ ...oven.tasks[0], done: true }] }, clay, glaze], done: [] },
+    [
+      ['x', 'merge', { open: [{ id: 7, tasks: [{ id: 't1', done: true }] }] }],
+      ['x.open.7.tasks', 'append', { id: 't2' }],
+      ['x.open.8.tasks', 'append', { id: 't1' }],
+    ],
+    {
+      open: [
+        { ...oven, tasks: [{ ...oven.tasks[0], done: true }, { id: 't2' }] },
+        { ...clay, tasks: [{ id: 't1' }] },
+        glaze,
+      ],
+      done: [],
+    },
   ],
   [
-    'swaps two cards',
-    { ...board, done: [{ id: 1, title: 'Rad' }] },
-    { open: [{ id: 1 }], done: [{ id: 7 }] },
-    { open: [clay, glaze, { id: 1, title: 'Rad' }], done: [oven] },
-  ],
-  ['sorts cards', board, { open: [{ id: 9 }, { id: 7 }] }, { open: [glaze, clay, oven], done: [] }],
-  [
-    'changes cards in any order and does not sort them',
-    board,
-    { open: [{ id: 9, price: 13 }, { id: 10 }, { id: 7 }] },
-    { open: [oven, clay, { ...glaze, price: 13 }, { id: 10 }], done: [] },
+    'changes one item of an order',
+    orders,
+    [['x', 'merge', [{ id: 18, items: [{ id: 1, count: 2 }] }]]],
+    order18({ id: 1, name: 'Ofen', count: 2 }),
   ],
   [
-    'adds a card after the one before it',
-    board,
-    { open: [{ id: 7 }, { id: 10 }, { id: 8 }] },
-    { open: [oven, { id: 10 }, clay, glaze], done: [] },
-  ],
-  [
-    'adds a card without an id',
-    board,
-    { open: [{ title: 'Rad' }] },
-    { open: [...board.open, { title: 'Rad' }], done: [] },
-  ],
-  ['deletes nothing in a list that is given empty', board, { open: [] }, board],
-  [
-    'renames a column',
-    columns([oven], []),
-    { columns: [{ id: 7, title: 'Neu' }] },
-    { columns: [{ id: 7, title: 'Neu', cards: [oven] }, columns([], []).columns[1]] },
-  ],
-  [
-    'keeps apart the items of two orders, which are both numbered from 1',
+    'adds and deletes an item of an order, whose number those of other orders have, too',
     orders,
     [
-      { id: 17, items: [{ id: 1, done: true }] },
-      { id: 18, items: [{ id: 2, name: 'Rad' }] },
+      ['x.18.items', 'append', { id: 2, name: 'Rad' }],
+      ['x.18.items', 'remove', 1],
     ],
-    [
-      {
-        id: 17,
-        items: [
-          { id: 1, name: 'Ton', done: true },
-          { id: 2, name: 'Glasur' },
-        ],
-      },
-      {
-        id: 18,
-        items: [
-          { id: 1, name: 'Ofen' },
-          { id: 2, name: 'Rad' },
-        ],
-      },
-    ],
+    order18({ id: 2, name: 'Rad' }),
   ],
   [
-    'puts a product into the cart and leaves it in the shop',
-    { products: [oven, clay], cart: [] },
-    { products: [{ id: 7 }], cart: [{ id: 7, count: 2 }] },
-    { products: [oven, clay], cart: [{ id: 7, count: 2 }] },
+    'deletes nothing that a merge gives as empty, and keeps the order',
+    board,
+    [['x', 'merge', { open: [{ id: 9, price: 13 }, { id: 7 }], done: [] }]],
+    { open: [oven, clay, { ...glaze, price: 13 }], done: [] },
   ],
-])('a merge %s', (_name, stored, given, expected) => {
-  expect(merged(stored, given)?.value).toEqual(expected);
+])('an agent %s', async (_name, stored, calls, expected) => {
+  const { answers, x } = await change(stored, ...calls);
+  expect(answers).not.toContain('Nicht gespeichert');
+  expect(x).toEqual(expected);
 });
 
-test('a merge that could delete an entry or take it from elsewhere is refused', () => {
-  // The first guest of a party is not its first table.
-  expect(() => merged({ tables: [{ id: 1 }], guests: [] }, { guests: [{ id: 1 }] })).toThrow('eigene id');
-  expect(() => merged(board, { done: [{ id: 7 }] })).toThrow('seine bisherige Liste');
-  // Each product has its own stock in the same shops.
-  const stock = [
-    {
-      id: 'clay',
-      shops: [
-        { id: 'north', kg: 5 },
-        { id: 'south', kg: 4 },
-      ],
-    },
-    { id: 'glaze' },
-  ];
-  const counted = [
-    { id: 'clay', shops: [{ id: 'north', kg: 3 }] },
-    { id: 'glaze', shops: [{ id: 'south', kg: 6 }] },
-  ];
-  expect(() => merged(stock, counted)).toThrow('nenn ihn in beiden');
-  expect(() => merged(board, { open: null })).toThrow('löscht keine Einträge');
-  expect(() => merged(unnamed([oven], [clay]), unnamed([], [clay]))).toThrow('löscht keine Einträge');
-});
-
-test('a card is removed only if no other entry has its id', () => {
-  expect(withoutInside(columns([oven, glaze], []), ['9'])).toEqual(columns([oven], []));
-  expect(withoutInside(columns([oven, glaze], []), ['7'])).toBeNull();
-  expect(withoutInside(board, ['7', '10'])).toBeNull();
-  expect(withoutInside([oven], ['t1'])).toEqual([{ ...oven, tasks: [] }]);
-  expect(withoutInside([oven], ['7', 't1'])).toBeNull();
+test.each<[string, unknown, Call, string]>([
+  ['as a merge', board, ['x', 'merge', { open: [], done: [{ id: 7 }] }], '(to: "x.done")'],
+  [
+    'into a list that has it',
+    rota,
+    ['x.di', 'remove', 'tom', { to: 'x.Mo 11.1.' }],
+    'gibt es schon Einträge',
+  ],
+  ['from a list that lacks it', board, ['x.done', 'remove', 7, { to: 'x.open' }], 'fehlt ein Eintrag'],
+  [
+    'into an entry that is gone',
+    columns([oven], []),
+    ['x.7.cards', 'remove', 7, { to: 'x.9.cards' }],
+    'gibt es dort',
+  ],
+  ['of an unknown column', board, ['x', 'remove', 7, { to: 'other' }], 'Nenn auch die Liste darin'],
+  ['with its column', columns([oven], []), ['x', 'remove', { id: 7, cards: [{ id: 7 }] }], 'nur die ids'],
+  ['that would be replaced', unnamed([oven], []), ['x', 'merge', unnamed([], [oven])], 'merge löscht keine'],
+  ['with all others', board, ['x', 'merge', { open: null }], 'merge löscht keine'],
+])('an agent moves, adds or deletes no entry %s', async (_name, stored, call, refusal) => {
+  const { answers, x } = await change(stored, call);
+  expect(answers).toMatch(/^Nicht gespeichert/);
+  expect(answers).toContain(refusal);
+  expect(x).toEqual(stored);
 });

@@ -18,6 +18,7 @@ import { deeperThan } from '#base/webhook-intake.ts';
 import { attempt } from '#db/attempt.ts';
 import { statement, valueStatement } from '#db/statements.ts';
 import type { Store } from '#db/store/index.ts';
+import { inertText } from '#prompts/result-block.ts';
 import { deleteData, isHeld } from '../held/stored.ts';
 import type { LiveArtifact, LiveArtifacts, LiveWriter, UserWriteOptions } from '../index.ts';
 import { tellPagePeople } from '../news.ts';
@@ -26,6 +27,7 @@ import { fillerOf, hookAppendsTo } from '../share/hook-record.ts';
 import { jsonText } from '../text.ts';
 import { announce, announceKept, announceRemoval } from './announce.ts';
 import {
+  allEntries,
   appended,
   fillText,
   givenEntries,
@@ -34,11 +36,13 @@ import {
   type LongerList,
   listedIn,
   missingEntries,
+  withIds,
   withoutGiven,
   withoutIds,
 } from './lists.ts';
-import { type Merged, merged, withoutInside } from './merge.ts';
+import { type Merged, merged } from './merge.ts';
 import { addOlder, hasOlder, olderWithIds, replaceOlder } from './older.ts';
+import { partAt, splitName } from './part.ts';
 import { datasetOf, isWithheld } from './read.ts';
 import { refill } from './refill.ts';
 import { bytesOfOthers, type DataRow, type EnteredBy, readRows, storeValue } from './stored.ts';
@@ -48,17 +52,21 @@ export type WriteOp = 'set' | 'merge' | 'append' | 'remove';
 /** A little less than requests may have, so that a page can send back every value that it received. */
 const NESTING_MAX = 120;
 
-/** Writes a dataset. All writers use this function. Returns the dataset with its whole value. */
+/**
+ * Writes a dataset, or a part of it such as "board.open" (`part.ts`). All writers use this function. Returns the dataset
+ * with its whole value.
+ */
 export function writeDataset(
   live: LiveArtifacts,
   artifactId: string,
-  name: string,
+  partName: string,
   op: WriteOp,
   value: unknown,
   writer: LiveWriter,
 ): LiveDataset {
   const { store } = live.engine;
   const artifact = live.artifact(artifactId);
+  const { dataset: name, path } = splitName(partName);
   const { datasets } = artifact.schema;
   const spec = ownEntry(datasets, name);
   if (!spec) {
@@ -66,7 +74,8 @@ export function writeDataset(
     throw new HttpError(400, `Datensatz „${name}“ steht nicht im Schema (${names}).`);
   }
   // Requests and webhooks are already limited. Agents and apps also send JSON as text, which is not.
-  if ((writer.origin === 'agent' || writer.origin === 'app') && deeperThan(value, NESTING_MAX)) {
+  const levels = NESTING_MAX - path.split('.').length + 1;
+  if ((writer.origin === 'agent' || writer.origin === 'app') && deeperThan(value, levels)) {
     throw new HttpError(400, `Zu tief verschachtelt (höchstens ${NESTING_MAX} Ebenen).`);
   }
   if (isHeld(store, artifact, name)) {
@@ -84,23 +93,19 @@ export function writeDataset(
   }
 
   const { origin, actor } = writer;
-  if (op === 'append' && origin === 'agent' && isSingle(previous)) {
-    // A list with only the new entry would replace a board.
-    const text = `„${name}“ ist keine Liste. Einen neuen Eintrag in einer Liste darin schreibst du mit merge und rev dazu.`;
-    throw new HttpError(400, text);
-  }
+  // A list with only the new entry would replace a board.
+  if (op === 'append' && !path && origin === 'agent' && isSingle(previous)) refuseNoList(name);
   const enteredBy = nowEnteredBy(spec, writer, row?.entered_by ?? null);
   const filler = fillerOf(store, artifactId, name, enteredBy);
-  const changesEntries = (op === 'merge' || op === 'remove') && !isSingle(previous);
+  const changesEntries = (op === 'merge' || op === 'remove') && !path && !isSingle(previous);
   const older = changesEntries ? olderWithIds(store, artifactId, name, givenIds(value)) : [];
   const whole = older.length > 0 ? [...older.map(({ entry }) => entry), ...listOf(previous)] : previous;
   let changed: LongerList;
-  if (op === 'append') changed = appended(name, previous, value, filler);
+  if (op === 'append' && !path) changed = appended(name, previous, value, filler);
   else {
-    const after =
-      op === 'remove'
-        ? removed(name, whole, value, writer.rev, hookAppendsTo(store, artifactId, name))
-        : replaced(name, op, whole, value, enteredBy);
+    const part = partAt(whole, path);
+    const next = changedPart(partName, op, part.value, value, enteredBy);
+    const after = { ...next, value: part.replacedBy(next.value) };
     writer.check?.({ ...after, before: whole });
     changed = { value: after.value, text: jsonText(after.value), removed: [] };
   }
@@ -249,58 +254,55 @@ function tellNearlyFull(
   tellPagePeople(engine, artifact, text);
 }
 
-function replaced(
+/** Changes a dataset's value, or the part of it that `name` names. */
+export function changedPart(
   name: string,
-  op: 'set' | 'merge',
+  op: WriteOp,
   previous: unknown,
   value: unknown,
   enteredBy: EnteredBy | null,
 ): Merged {
   if (op === 'set') return { value: value ?? null, needsRead: true };
-  const change = Array.isArray(previous) || isRecord(value) ? merged(previous, value) : null;
-  // An empty list of agents can still become an object.
-  const isList = Array.isArray(previous) && (previous.length > 0 || enteredBy !== null);
-  if (change && (isList || !Array.isArray(previous))) return change;
-  if (!isList) {
-    if (isRecord(value)) return { value, needsRead: false };
-    throw new HttpError(400, 'merge braucht ein Objekt als value.');
+  if (op === 'merge') {
+    if (!Array.isArray(previous) && !isRecord(value)) {
+      throw new HttpError(400, 'merge braucht ein Objekt als value. Neue Einträge hängst du mit append an.');
+    }
+    // An empty list of agents can still become an object, such as a board.
+    const isUnused = enteredBy === null && allEntries(previous).length === 0 && givenIds(value).length === 0;
+    return merged(name, isUnused ? null : previous, value);
   }
-  // An object without the id of an entry would replace the whole list.
+  if (isSingle(previous)) refuseNoList(name);
+  const list = listOf(previous);
+  if (op === 'append') {
+    const added = allEntries(value);
+    refuseKnown(name, [...new Set(givenIds(withIds(list, added.filter(isRecord))))]);
+    return { value: [...list, ...added], needsRead: false };
+  }
+  // An agent that names a card in its column, as it does to change one, would lose the whole column.
+  if (givenEntries(value).some((given) => listedIn(given).length > 0)) {
+    const text = `remove nimmt ganze Einträge heraus, und dein Wert nennt auch welche in einer Liste darin. Soll nur dort etwas weg, dann nenn diese Liste als name, z. B. "${name}.17.posten", und als value nur die ids.`;
+    throw new HttpError(400, text);
+  }
+  const left = withoutIds(list, value);
+  if (left) return { value: left, needsRead: false };
+  const hint = list.some((entry) => fields(entry).id === undefined)
+    ? ' Einträge ohne id kopierst du mit append in eine andere Liste und nimmst sie dann mit set heraus.'
+    : ' Steht er in einer anderen Liste, dann nenn sie als name.';
+  throw new HttpError(400, `In „${name}“ fehlt ein Eintrag mit dieser id.${hint}`);
+}
+
+/** Refuses new entries with the ids `known`, which their list already has. */
+export function refuseKnown(name: string, known: readonly string[]): void {
+  if (known.length === 0) return;
   throw new HttpError(
     400,
-    `„${name}“ ist eine Liste: merge ändert dort Einträge über ihre id, und nicht jede in deinem Wert gibt es dort. Neue hängst du mit append an.`,
+    `In „${name}“ gibt es schon Einträge mit diesen ids: ${inertText(known.join(', '))}. Ist deiner ein neuer, dann gib ihm eine eigene id. Sonst ändere den vorhandenen mit merge.`,
   );
 }
 
-/** Removes entries by their ids: those of a list, or else those inside the value, such as the cards of a board. */
-function removed(
-  name: string,
-  previous: unknown,
-  value: unknown,
-  rev: number | undefined,
-  isAppended: boolean,
-): Merged {
-  // An agent that names a card in its column, as it does to change one, would lose the whole column.
-  if (givenEntries(value).some((given) => listedIn(given).length > 0)) {
-    const text =
-      'remove nimmt ganze Einträge heraus, und dein Wert nennt auch welche in einer Liste darin. Gib nur die ids der Einträge an, die wegsollen.';
-    throw new HttpError(400, text);
-  }
-  const list = isSingle(previous) ? null : withoutIds(listOf(previous), value);
-  // Shops number orders and their items separately. So an id in a shop's list is always that of an order, also if the
-  // order is gone and an item of another one has its number.
-  const inside = isAppended ? null : withoutInside(previous, givenIds(value));
-  // A column can have the same number as a card. Then nobody knows which of them is meant.
-  if (list && inside === null) return { value: list, needsRead: false };
-  if (!list && inside !== null) {
-    if (rev !== undefined) return { value: inside, needsRead: true };
-    const text = `Der Eintrag steht in „${name}“ in einer Liste darin. Lies den Stand mit \`artifact\` und gib rev an.`;
-    throw new HttpError(400, text);
-  }
-  const hint = listOf(previous).some((entry) => fields(entry).id === undefined)
-    ? ' Einträge ohne id kopierst du mit append in eine andere Liste und nimmst sie dann mit set heraus.'
-    : ' Was in einer Liste darin wegsoll, lässt du mit set und rev weg.';
-  throw new HttpError(400, `In „${name}“ fehlt ein Eintrag mit dieser id, oder mehrere haben sie.${hint}`);
+function refuseNoList(name: string): never {
+  const text = `„${name}“ ist keine Liste. Nenn auch die Liste darin, z. B. "${name}.karten". Felder änderst du mit merge, und was ganz wegsoll, lässt du mit set und rev weg.`;
+  throw new HttpError(400, text);
 }
 
 function refuseTooLarge(store: Store, artifact: LiveArtifact, name: string, bytes: number): void {

@@ -11,7 +11,7 @@ import { roughDuration } from '#base/time/age.ts';
 import { berlinDay, shortTimeText } from '#base/time/berlin-time.ts';
 import type { ProjectContext } from './project-context.ts';
 import { inertLine } from './result-block.ts';
-import { lines, sentences } from './text.ts';
+import { lines, sections, sentences } from './text.ts';
 
 /** A call of the shell lasts until its command has ended. */
 const ENDLESS_COMMANDS =
@@ -212,24 +212,29 @@ function othersText(text: string): string {
   return truncate(line, OTHERS_MAX);
 }
 
-/** Lists the agent's colleagues and explains when to hand over to them. */
+/** Lists the agent's colleagues and explains when to hand over to them, which is not possible in a round. */
 export function colleaguesText(
   agent: Pick<Agent, 'id'>,
   colleagues: readonly Pick<Agent, 'id' | 'name' | 'role'>[],
+  inRound = false,
 ): string {
   const others = colleagues
     .filter(({ id }) => id !== agent.id)
     .map(({ name, role }) => `- ${inertLine(name)}: ${inertLine(role)}`);
-  return `Deine Kollegen im Team:\n${others.join('\n') || '(noch keine)'}\n\n${HANDING_OVER}`;
+  return sections(
+    `Deine Kollegen im Team:\n${others.join('\n') || '(noch keine)'}`,
+    !inRound && HANDING_OVER,
+  );
 }
 
 const HANDING_OVER = `Übergaben:
 - Gehört eine Bitte klar zur Rolle eines Kollegen und nicht zu deiner (auch eine Frage wie „machst du auch X?“), gibst du sie sofort mit \`hand_off\` und seinem Namen weiter. Lehn nicht ab und schick den Nutzer nicht woandershin: Der Kollege antwortet ihm in seinem eigenen Chat.
+- Ändert oder widerruft der Nutzer etwas, was ein Kollege für ihn tut oder zugesagt hat („Silke soll doch nichts bestellen“), gibst du auch das sofort mit \`hand_off\` weiter (einen Auftrag aus <open_tasks> mit \`continue_task\`). Der Kollege liest hier nicht mit und täte es sonst trotzdem, und ein neuer Auftrag an ihn hält es nicht auf. Sag nicht, es sei abgesagt, sondern dass du es weitergegeben hast.
 - Brauchst du von einem Kollegen nur einen Teil und machst dann selbst weiter (ein Bild für deine Mail, eine Zahl für dein Angebot), bittest du ihn mit \`ask_colleague\` darum statt mit \`hand_off\` (wenn du das Werkzeug hast) und sagst, was er liefern soll und was du damit machst. Norvd weckt dich mit seinem Ergebnis und den Dateien. Versprich nichts, was von diesem Teil abhängt.
 - Weckt dich Norvd später für eine Zusage, kannst du dabei nichts an Kollegen geben. Sollen zwei nacheinander arbeiten („Mia schreibt den Text, danach baut Tom die Seite“), gibst du die Bitte darum gleich mit \`hand_off\` dem, der als Letzter dran ist: Er lässt sich das andere liefern. Bist du selbst vorher dran und nicht in diesem Zug fertig, versprichst du den Teil des Kollegen nicht, sondern dass du den Nutzer danach fragst. Brauchst du nacheinander Teile von mehreren Kollegen, versprichst du ebenso nur den ersten.
 - Passt kein Kollege, übergibst du an „${RECEPTION_NAME}“: Der Empfang schlägt dem Nutzer dann einen passenden neuen Agenten vor.
 - Was deine Rolle abdeckt, machst du selbst; kurze allgemeine Fragen beantwortest du einfach.
-- Nach einer Übergabe schreibst du nur einen kurzen Satz und beantwortest die Bitte nicht selbst.
+- Nach einer Übergabe schreibst du nur einen kurzen Satz und beantwortest die Bitte nicht selbst. Ist nur ein Teil der Nachricht für den Kollegen, sagst du ihm im context, welcher, und machst den Rest selbst.
 - Der Nutzer ist dein Gegenüber und kein Kollege: Übergib nie an ihn.`;
 
 /** Lists the agent's apps and explains how to request another one. `inTask` is true if this run can call them. */

@@ -36,7 +36,7 @@ export function agentSystem(
       identityText(agent, context),
       agent.description,
       `So arbeitest du im Chat:\n${chatRules(agent.level, chat, context)}`,
-      colleaguesText(agent, colleagues),
+      colleaguesText(agent, colleagues, context.roundPeople !== undefined),
       appsRule(apps, chat?.apps ?? false),
       agent.incognito ? INCOGNITO_RULES : MEMORY_RULES,
     ) +

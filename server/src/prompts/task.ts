@@ -125,6 +125,7 @@ function workRules(agentName: string, run: Run): string {
     resultRules(run),
     '7. Kannst du den Auftrag nicht erfüllen, sagst du das ehrlich in einem Satz und nennst, was fehlt. Erfinde kein Ergebnis.',
     '8. Nach dem Ergebnis weckt dich niemand mehr. Soll etwas erst später geschehen („schick das am Freitag“, „erinnere mich morgen“) und hast du dafür kein Werkzeug, sag es nicht zu und tu es auch nicht schon jetzt. Schreib ins Ergebnis, dass es noch offen ist und der Nutzer dich im Chat darum bitten soll: Dort kannst du es zusagen.',
+    '9. Kollegen lesen hier nicht mit, und was du selbst im Chat zugesagt hast, hält dieser Auftrag nicht auf. Sollst du hier so etwas ändern oder absagen („Silke soll doch nichts bestellen“), schreib ins Ergebnis, dass es sonst trotzdem geschieht und der Nutzer es dem Agenten in dessen Chat sagen muss.',
   );
 }
 

@@ -27,7 +27,7 @@ export const handOffTool: ToolHandler = (engine, turn, args) => {
     { call: context.call === true, fromMessage: context.call ? null : context.fromMessage() },
   );
   if (!result.ok) return result.message;
-  return `Übergeben an ${result.name}. Antworte dem Nutzer jetzt nur mit einem kurzen Satz (z. B. „Das übernimmt ${result.name}.“) und beantworte die Bitte nicht selbst. Was dort an Dateien geändert wird, siehst du hier nicht: Brauchst du später eine davon, bitte ${result.name} um die neue Fassung, statt deine alte zu nehmen.`;
+  return `Übergeben an ${result.name}. Antworte dem Nutzer jetzt nur mit einem kurzen Satz (z. B. „Das übernimmt ${result.name}.“) und beantworte nicht selbst, was du übergeben hast. Was dort an Dateien geändert wird, siehst du hier nicht: Brauchst du später eine davon, bitte ${result.name} um die neue Fassung, statt deine alte zu nehmen.`;
 };
 
 /** Whether the request is a prompt that the daemon wrote to wake the agent. */

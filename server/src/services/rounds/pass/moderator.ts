@@ -108,7 +108,13 @@ function promptText(
   last: Message,
   candidates: readonly Candidate[],
 ): string {
-  const title = engine.store.chat(chatId)?.title ?? '';
+  const { store } = engine;
+  const title = store.chat(chatId)?.title ?? '';
+  const members = store.groupMembers(chatId);
+  const outside = store
+    .colleaguesFor(chatId)
+    .filter(({ id }) => !members.some(({ agentId }) => agentId === id))
+    .map(({ name }) => singleLine(name));
   return [
     `Runde „${title}“. Mitglieder:`,
     ...candidates.map(({ id, name, role, isLead }) => {
@@ -116,6 +122,7 @@ function promptText(
       const shown = namedAgent(candidates, name) ? name : id;
       return `- ${shown} (${isLead ? 'Leitung, ' : ''}${shown === id ? `${name}, ` : ''}${singleLine(role)})`;
     }),
+    ...(outside.length > 0 ? [`Agenten, die hier nicht mitlesen: ${outside.join(', ')}`] : []),
     '',
     'Letzte Nachrichten:',
     ...recentMessages(engine, chatId, last).map((message) => {
@@ -153,6 +160,7 @@ function systemText(engine: RoundsEngine, chatId: string, candidates: number): s
     'Wähle 0 bis 2 Mitglieder, deren Rolle zur letzten Nachricht wirklich etwas beitragen kann. Nicht jeder muss antworten; im Zweifel weniger.',
     `Wähle niemanden, wenn das Gespräch erledigt ist, nur Dank oder Zustimmung kam, oder wenn die letzte Nachricht eine Frage an ${people} ist.`,
     'Ausnahme: Beantwortet die letzte Nachricht eine noch offene Frage eines Mitglieds, auch nur mit „ja“, wähle dieses Mitglied.',
+    'Ebenso, wenn ein Agent etwas tun oder lassen soll, der nicht mitliest: Wähle ein Mitglied, das dem Menschen sagt, dass es dort nicht ankommt.',
     `ask_owner = true nur, wenn die letzte Nachricht einen Menschen (${people}) direkt etwas fragt und die Runde auf die Antwort warten sollte.`,
     'Antworte mit den Namen genau wie in der Mitgliederliste.',
   );

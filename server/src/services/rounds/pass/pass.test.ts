@@ -2,7 +2,7 @@ import type { Artifact } from '@norv/shared/records/artifact';
 import { OWNER_ID } from '@norv/shared/team/people';
 import { describe, expect, it, onTestFinished, vi } from 'vitest';
 import { toStorageError } from '#db/outage.ts';
-import { testTask } from '#db/store/testing.ts';
+import { testAgent, testTask } from '#db/store/testing.ts';
 import { whenIdle } from '#engine/chats/queue.ts';
 import { failedRun } from '#runtime/adapter.ts';
 import { writeMarkers } from '#services/tasks/markers.ts';
@@ -144,6 +144,14 @@ describe('who speaks', () => {
     expect(run?.system).toMatch(
       /Zustimmung kam.* Ausnahme: .*offene Frage eines Mitglieds, auch nur mit „ja“/,
     );
+  });
+
+  it('is chosen by a moderator that knows which agents do not read the round', async () => {
+    const { engine, write, helperRuns } = roundScene(undefined, { people: ['Mia'] });
+    testAgent(engine.store, { name: 'Silke' });
+    write('Silke soll doch nichts bestellen');
+    await whenIdle(engine);
+    expect(helperRuns()[0]?.prompt).toMatch(/Agenten, die hier nicht mitlesen: (?!.*(Paula|Emil)).*Silke/);
   });
 
   it('is chosen by a moderator that reads no message that the vendor has refused', async () => {

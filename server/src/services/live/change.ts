@@ -230,11 +230,11 @@ function partChange(from: unknown, to: unknown, former: FormerStates): string {
 }
 
 /** Names an entry with its id, because two customers can order the same title. */
-export function label(entry: unknown): string {
-  const { id, title, name } = fields(entry);
+function label({ id, title, name }: Entry): string {
   const named = typeof title === 'string' ? title : name;
   const idText = cutWithEllipsis(`id ${id}`, VALUE_MAX_CHARS);
   return typeof named === 'string' ? `„${cutWithEllipsis(named, VALUE_MAX_CHARS)}“ (${idText})` : idText;
 }
 
-const short = (value: unknown): string => cutWithEllipsis(jsonText(value), VALUE_MAX_CHARS);
+/** Returns the beginning of a value as JSON. */
+export const short = (value: unknown): string => cutWithEllipsis(jsonText(value), VALUE_MAX_CHARS);

@@ -109,6 +109,13 @@ test.each([
   [[{ name: 'Offen', cards: [{ id: 1 }, { id: 2 }] }], [{ name: 'Offen', cards: [{ id: 2 }] }], [{ id: 1 }]],
   [[{ day: 'Mo', tasks: ['Kasse'] }], [{ day: 'Mo', tasks: [] }], [{ day: 'Mo', tasks: ['Kasse'] }]],
   [[5], [7], [5]],
+  // Ada works on several days.
+  [
+    { mo: [{ id: 'ada' }], di: [{ id: 'ada', from: 9 }], mi: [] },
+    { mo: [], di: [{ id: 'ada', from: 9 }], mi: [{ id: 'ada' }] },
+    [],
+  ],
+  [{ mo: [{ id: 'ada' }], di: [{ id: 'ada' }] }, { mo: [], di: [{ id: 'ada' }] }, [{ id: 'ada' }]],
 ])('of %j, %j lacks %j', (before, after, lost) => {
   expect(lostParts(before, after)).toEqual(lost);
 });

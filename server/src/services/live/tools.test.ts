@@ -365,7 +365,7 @@ test('an agent that moves a card keeps its price, deletes one only with remove, 
   edit('board', { open: [oven, clay], done: [] });
   const move = { name: 'board.open', to: 'board.done' };
   expect(await change('remove', { id: 1, note: 'Da' }, move)).toContain(
-    'Verschoben nach „board.done“ (Brett): „Ofen“ (id 1).',
+    'Verschoben nach „board.done“ (Brett): {"id":1,"title":"Ofen",',
   );
   expect(live.values('art_1').board).toEqual({ open: [clay], done: [{ ...oven, note: 'Da' }] });
   expect(live.changesText('art_1', ada, 'board').match(/nicht mehr darin: .*/g)).toEqual([
@@ -430,7 +430,7 @@ test('an agent that still knows the former name of a column does not put its car
   expect(live.values('art_1').board).toEqual({ 'to pack': [a, b], done: [] });
   expect(await call(tool, { ...move, value: { packed: [], month: 'Mai' } })).toContain('aktualisiert');
   const back = { name: 'board.to pack', op: 'remove', value: 'a', to: 'board.open' };
-  expect(await call(tool, back)).toContain('„board.open“ gab es noch nicht');
+  expect(await call(tool, back)).toContain('„open“ gibt es dort nicht');
 });
 
 test('an agent moves messages without ids by copying them first', async () => {

@@ -12,7 +12,7 @@ import { sameNameRefusal } from '#services/named-agent.ts';
 import { handedOn } from '#services/tasks/markers.ts';
 import type { TaskFlags } from '#services/tasks/types.ts';
 import { asText } from '#services/text.ts';
-import { describeChange, label, lostParts } from './change.ts';
+import { describeChange, lostParts, short } from './change.ts';
 import {
   allEntries,
   areDeleted,
@@ -24,9 +24,9 @@ import {
   withoutCopied,
 } from './datasets/lists.ts';
 import { moveEntries } from './datasets/move.ts';
-import { partAt, splitName } from './datasets/part.ts';
+import { splitName } from './datasets/part.ts';
 import { knownIds } from './datasets/sent-again.ts';
-import { type EnteredBy, filledBy, storedValue } from './datasets/stored.ts';
+import { type EnteredBy, filledBy } from './datasets/stored.ts';
 import { refuseKnown, type WriteOp, writeDataset } from './datasets/write.ts';
 import type { LiveArtifact, LiveArtifacts, LiveWriter } from './index.ts';
 import { setMembers } from './members.ts';
@@ -215,12 +215,11 @@ function writeData(live: LiveArtifacts, { agentId }: LiveToolRun, args: Record<s
     onOwnTrigger: (trigger) => ownTriggers.add(trigger),
   };
   const isReadable = hiddenText(live, artifact, name, agentId) === null;
-  const created = newPartText(live, artifact, to || part);
   if (to) {
     const moved = moveEntries(live, artifact, { from: part, to }, value, writer);
     const target = live.dataset(artifact.id, splitName(to).dataset);
-    const entries = isReadable ? `: ${inertText(cutWithEllipsis(moved.map(label).join(', '), 500))}` : '';
-    return `Verschoben nach „${to}“ (${artifact.title})${entries}. Der Nutzer sieht es live.${created}${fullText(live, artifact, target)}${ownTriggersNote(live, artifact, ownTriggers)}`;
+    const entries = isReadable ? `: ${inertText(cutWithEllipsis(moved.map(short).join(', '), 500))}` : '';
+    return `Verschoben nach „${to}“ (${artifact.title})${entries}. Der Nutzer sieht es live.${fullText(live, artifact, target)}${ownTriggersNote(live, artifact, ownTriggers)}`;
   }
   const op = OPS.find((known) => known === args.op) ?? 'set';
   const others = filledBy(live.engine.store, artifact.id, name);
@@ -254,18 +253,11 @@ function writeData(live: LiveArtifacts, { agentId }: LiveToolRun, args: Record<s
   const refilled = isRefilled
     ? ' In die Liste sind ältere Einträge nachgerückt: Lies sie neu, bevor du sie ersetzt.'
     : '';
-  return `„${part}“ aktualisiert (${where}). Der Nutzer sieht es live.${created}${refilled}${notes}${full}${ownTriggersNote(live, artifact, ownTriggers)}`;
+  return `„${part}“ aktualisiert (${where}). Der Nutzer sieht es live.${refilled}${notes}${full}${ownTriggersNote(live, artifact, ownTriggers)}`;
 }
 
 /** A change of a dataset that does not only add entries to its own list. */
 type DataChange = Parameters<NonNullable<LiveWriter['check']>>[0];
-
-/** The hint that a write creates a list, because somebody may have renamed the column that the agent means. */
-function newPartText({ engine }: LiveArtifacts, artifact: LiveArtifact, name: string): string {
-  const { dataset, path } = splitName(name);
-  const isNew = partAt(storedValue(engine.store, artifact, dataset)?.value ?? null, path).value === undefined;
-  return isNew ? ` „${name}“ gab es noch nicht: Prüf mit \`artifact\`, ob die Seite das zeigt.` : '';
-}
 
 /** Refuses a change that would delete or repeat entries which the agent may not have read. */
 function refuseUnread(

@@ -72,10 +72,10 @@ test.each<[string, unknown, Call[], unknown]>([
     { ...rota, 'Mo 11.1.': [tom, eva], di: [tom, ada] },
   ],
   [
-    'adds somebody to a new day of a rota',
+    'adds somebody to a day who also works on others',
     rota,
-    [['x.do', 'append', { id: 'ada', from: 9 }]],
-    { ...rota, do: [{ id: 'ada', from: 9 }] },
+    [['x.mi', 'append', tom]],
+    { ...rota, mi: [...rota.mi, tom] },
   ],
   [
     'plans another week with the same people',
@@ -89,7 +89,7 @@ test.each<[string, unknown, Call[], unknown]>([
     [
       ['x', 'merge', { open: [{ id: 7, tasks: [{ id: 't1', done: true }] }] }],
       ['x.open.7.tasks', 'append', { id: 't2' }],
-      ['x.open.8.tasks', 'append', { id: 't1' }],
+      ['x.open', 'merge', { id: 8, tasks: [{ id: 't1' }] }, { rev: 3 }],
     ],
     {
       open: [

@@ -3,9 +3,8 @@
  * entry with the id 17. An entry without an id is named by its place, counted from 0.
  */
 
-import { fields, isRecord } from '@norv/shared/json';
+import { fields } from '@norv/shared/json';
 import { HttpError } from '#base/http-error.ts';
-import { ownEntry } from '../schema.ts';
 import { idOf } from './merge.ts';
 
 export interface Part {
@@ -21,30 +20,27 @@ export function splitName(name: string): { dataset: string; path: string } {
 }
 
 /**
- * Returns the part of a value at a path. It may be a field that does not exist yet, such as the tasks of a new card. Throws
- * if there is no such entry or object.
+ * Returns the part of a value at a path. Throws if there is none: in a new list with a wrong name, a card would be on no
+ * column of the page.
  */
 export function partAt(value: unknown, path: string): Part {
   if (!path) return { value, replacedBy: (next) => next };
   const names = Array.isArray(value) ? namesOf(value) : Object.keys(fields(value));
-  // Names can contain dots, such as "Mo 11.1.", so the longest one counts. Of an order that came again, the last counts.
+  // Names can contain dots, such as "Mo 11.1.", so the longest one counts.
   const known = names.filter((name) => `${path}.`.startsWith(`${name}.`));
-  const name = known.reduce((longest, one) => (one.length > longest.length ? one : longest), '');
-  if (!known.length && (!isRecord(value ?? {}) || path.includes('.'))) {
-    throw new HttpError(
-      400,
-      `„${path}“ gibt es dort nicht. Lies den Stand mit \`artifact\`. Neue Felder schreibst du mit merge dazu.`,
-    );
+  if (known.length === 0) {
+    const text = `„${path}“ gibt es dort nicht. Lies den Stand mit \`artifact\`. Eine neue Liste schreibst du mit merge dazu.`;
+    throw new HttpError(400, text);
   }
-  const field = known.length ? name : path;
-  const place = names.lastIndexOf(field);
-  const child = Array.isArray(value) ? value[place] : ownEntry(fields(value), field);
-  const inner = partAt(child, path.slice(field.length + 1));
+  const name = known.reduce((longest, one) => (one.length > longest.length ? one : longest));
+  // A shop may send an order twice. Its last state counts.
+  const place = names.lastIndexOf(name);
+  const inner = partAt(Object.values(value ?? {})[place], path.slice(name.length + 1));
   return {
     value: inner.value,
     replacedBy: (next) => {
       const changed = inner.replacedBy(next);
-      return Array.isArray(value) ? value.with(place, changed) : { ...fields(value), [field]: changed };
+      return Array.isArray(value) ? value.with(place, changed) : { ...fields(value), [name]: changed };
     },
   };
 }

@@ -7,7 +7,7 @@ import { expect, test, vi } from 'vitest';
 import { testAgent, testRound, testTask } from '#db/store/testing.ts';
 import { workingChat } from '#services/chat-tools/testing.ts';
 import { ANNOUNCE_TOOL } from '#services/tasks/browser-answers.ts';
-import { distinctTitle } from './distinct-title.ts';
+import { distinctTitle, markSamePayments } from './distinct-title.ts';
 import { approvalFilesKey } from './policy/planned-files.ts';
 
 /** A chat in which the agent makes these calls at once. Approved ones end with `outcome`. */
@@ -242,6 +242,28 @@ test('the same payment asked for by another agent is marked, unless that agent a
   const other = testAgent(store, { name: 'Bo' }).agent.id;
   const titleFor = (person: string) => distinctTitle(engine, store.newChat(other, null, person).id, call);
   expect([OWNER_ID, store.addUser('Mia')].map(titleFor)).toEqual([`noch einmal · ${card.title}`, card.title]);
+});
+
+test.each([
+  ['a shared account', null, 'noch einmal · '],
+  ["a person's own account", OWNER_ID, ''],
+])('two people who pay the same from %s', async (_, userId, mark) => {
+  const { engine, open } = await waitingFor('pay', [service]);
+  const { store } = engine;
+  const config = { url: 'https://bank.example/mcp', auth: 'oauth' } as const;
+  const names = { appId: null, slug: 'bank', name: 'Bank' };
+  engine.apps.rows.insert({ userId, ...names, transport: 'http', config, secretRefs: [] });
+  const tool = 'mcp__apps__bank__pay';
+  const { id } = open()[0]!;
+  store.db.prepare("UPDATE messages SET card = json_set(card, '$.tool', ?) WHERE id = ?").run(tool, id);
+  store.db.prepare('UPDATE approvals SET tool = ?').run(tool);
+  const { card } = open()[0]!;
+  const call = { ...card, stored: card.input, messageId: undefined };
+  const chat = store.newChat(testAgent(store, { name: 'Bo' }).agent.id, null, store.addUser('Mia')).id;
+  expect(distinctTitle(engine, chat, call)).toBe(`${mark}${card.title}`);
+
+  markSamePayments(engine, { ...store.message(id)!, chatId: chat, id: 'msg_other', card }, card.input);
+  expect(store.message(id)?.card).toMatchObject({ title: `${mark}${card.title}` });
 });
 
 test('a payment approved in a round is marked in the chats of its people', async () => {

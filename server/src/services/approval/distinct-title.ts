@@ -47,7 +47,7 @@ const PAYMENT_DAYS = 25;
  * `about` has the names behind the ids in the call, if they are known.
  */
 export function distinctTitle(
-  engine: Pick<Engine, 'store' | 'emit' | 'now' | 'tasks'>,
+  engine: Pick<Engine, 'store' | 'apps' | 'emit' | 'now' | 'tasks'>,
   chatId: string,
   call: NewCard,
   about = '',
@@ -59,9 +59,10 @@ export function distinctTitle(
   let repetition = '';
   for (const message of cardsOfTool(engine, call)) {
     const { id, chatId: place, card, created } = message;
-    if (!canMention(engine, chatId, place)) continue;
+    if (!canMentionPayment(engine, call.tool, chatId, place)) continue;
     const isLater = asked !== undefined && created > asked;
     if (!isLater && asksForPayment(message, { input: stored, created: engine.now() })) repetition = AGAIN;
+    if (!canMention(engine, chatId, place)) continue;
     // Only cards with equal titles have to be told apart. Those in a round keep their titles, because others read them.
     const isElsewhere = place !== chatId && engine.store.sharedRound(place);
     if (isElsewhere || !isTitled(card.title, title)) continue;
@@ -91,14 +92,14 @@ export function distinctTitle(
  * `version` has the arguments with a person's changes. Call in the transaction in which the card is approved.
  */
 export function markSamePayments(
-  engine: Pick<Engine, 'store' | 'emit'>,
+  engine: Pick<Engine, 'store' | 'apps' | 'emit'>,
   { id: messageId, chatId, card: approved, created }: ApprovalMessage,
   version: unknown,
 ): void {
   if (approved.effect !== 'money') return;
   for (const message of cardsOfTool(engine, { ...approved, messageId })) {
     const { id, card } = message;
-    if (!canMention(engine, message.chatId, chatId) || card.title.includes(AGAIN)) continue;
+    if (!canMentionPayment(engine, card.tool, message.chatId, chatId) || card.title.includes(AGAIN)) continue;
     if (![approved.input, version].some((input) => asksForPayment(message, { input, created }))) continue;
     changeCard(engine, id, { ...card, title: `${AGAIN} · ${card.title}` });
   }
@@ -109,7 +110,7 @@ export function markSamePayments(
  * surely made.
  */
 function earlierPayment(
-  engine: Pick<Engine, 'store' | 'now'>,
+  engine: Pick<Engine, 'store' | 'apps' | 'now'>,
   chatId: string,
   { tool, title, stored, preview }: NewCard,
 ): ApprovedPayment | undefined {
@@ -124,7 +125,7 @@ function earlierPayment(
   const payments = store
     .approvedPayments(tool, beforeDate, since)
     .filter(({ inputs, created }) => inputs.some((input) => isSamePayment({ input, created }, call)))
-    .filter((paid) => canMention(engine, chatId, paid.chatId));
+    .filter((paid) => canMentionPayment(engine, tool, chatId, paid.chatId));
   return payments.find(({ isUncertain }) => !isUncertain) ?? payments[0];
 }
 
@@ -169,6 +170,16 @@ function canMention({ store }: Pick<Engine, 'store'>, chatId: string, other: str
   if (chatId === other) return true;
   const reader = store.requesterIn(chatId);
   return reader !== null && store.canSee(other, reader);
+}
+
+/** The same for a payment with this tool. If the app is shared, everybody may read what is paid from its account. */
+function canMentionPayment(
+  engine: Pick<Engine, 'store' | 'apps'>,
+  tool: string,
+  chatId: string,
+  other: string,
+): boolean {
+  return canMention(engine, chatId, other) || engine.apps.isShared(tool);
 }
 
 /** The other open cards of the tool, in all chats. */

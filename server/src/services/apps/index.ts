@@ -204,8 +204,14 @@ export class Apps {
 
   /** Whether it is not known yet who has signed in to the connection of a gateway tool a moment ago. */
   isLookingUpAccount(tool: string): boolean {
-    const slug = tool.startsWith(APPS_PREFIX) ? slugOf(tool.slice(APPS_PREFIX.length)) : '';
+    const slug = slugOfTool(tool);
     return [...this.accountLookups.keys()].some((id) => this.rows.find(id)?.slug === slug);
+  }
+
+  /** Whether the connection of a gateway tool is shared, so that all people may read what is in its account. */
+  isShared(tool: string): boolean {
+    const slug = slugOfTool(tool);
+    return this.rows.list().some((row) => row.slug === slug && row.userId === null);
   }
 
   /** The app to which a person has to sign in again before this tool can run; null if there is none. */
@@ -278,6 +284,11 @@ export class Apps {
   callSource(request: SourceRequest): Promise<SourceCall> {
     return callSource(this, request);
   }
+}
+
+/** The slug of the connection of a gateway tool; empty for all other tools. `tool` has its prefix. */
+function slugOfTool(tool: string): string {
+  return tool.startsWith(APPS_PREFIX) ? slugOf(tool.slice(APPS_PREFIX.length)) : '';
 }
 
 /** Whether a later sign-in is with another account, or with one that is not known yet. */

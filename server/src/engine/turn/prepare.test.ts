@@ -149,9 +149,11 @@ it('an agent reads how a request has changed where the person made it, once they
   const { engine, chat, agent } = await talkingChat({ runtime });
   const { chat: other } = testAgent(engine.store, { name: 'Ben' });
   for (const request of ['Schreib Kurz', 'Montag um 9']) {
-    handOff(engine, { chat, agent }, 'Ben', { reason: 'Er schreibt das' }, request, [], {});
+    const fromMessage = putMessage(engine.store, chat.id, { text: request });
+    handOff(engine, { chat, agent }, 'Ben', { reason: 'Er schreibt das' }, request, [], { fromMessage });
     await whenIdle(engine);
   }
+  expect(starts().at(-1)?.split('Montag um 9')).toHaveLength(2);
   await setTimeout(5);
   putMessage(engine.store, chat.id, { text: 'Lieber Dienstag' });
   engine.sendMessage(other.id, 'kurz@kunde.example');

@@ -17,7 +17,7 @@ import type { WaitingTurn } from '#db/store/waiting-turns.ts';
 import type { Place, Said } from '#db/store/words.ts';
 import { inertLine } from '#prompts/result-block.ts';
 import { lines, sections } from '#prompts/text.ts';
-import { correctedIn } from '#services/approval/handed-over.ts';
+import { correctedIn, isHandOffCopy } from '#services/approval/handed-over.ts';
 import { historyLines, laterWords, quotedWhole } from '#services/approval/later-words.ts';
 import {
   notePromptRead,
@@ -162,7 +162,14 @@ export function saidToColleagues(engine: Engine, { chat, fromMessage, options }:
   const place = previous && previous.id !== fromMessage ? store.placeOf(previous.id) : null;
   if (!place || Date.parse(place[0]) < engine.now().getTime() - PAUSE_MS) return [];
   const chats = correctedIn(engine, chat.id, previous?.id ?? null);
-  return namingOthers(engine, chat, saidAfter(engine, chats, place, { ownChat: chat.id }));
+  const said = saidAfter(engine, chats, place, { ownChat: chat.id });
+  // A request that was handed over is the new message itself, and its original is no other word.
+  const copied = fromMessage && isHandOffCopy(engine, fromMessage) ? store.message(fromMessage)?.text : null;
+  return namingOthers(
+    engine,
+    chat,
+    said.filter(({ text }) => text !== copied),
+  );
 }
 
 /** Puts names before the words of people other than the chat's own person. Others write in a round, too. */

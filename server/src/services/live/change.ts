@@ -1,4 +1,4 @@
-import { type Fields, fields, isRecord } from '@norv/shared/json';
+import { type Fields, fields, isRecord, listOf } from '@norv/shared/json';
 import { lazily } from '@norv/shared/lazily';
 import { cutWithEllipsis } from '@norv/shared/text';
 import { withoutEqual } from '#base/without-equal.ts';
@@ -94,25 +94,31 @@ function missingParts(before: unknown, after: unknown): unknown[] {
     const isLeft = typeof after === 'string' && after.includes(before);
     return before.length <= VALUE_MAX_CHARS || isLeft ? [] : [before];
   }
-  const [entries, left] = [listedIn(before).filter(isEntry), listedIn(after).filter(isEntry)];
-  const changed = new Map(withoutEqual(left, entries, jsonText).map((entry) => [String(entry.id), entry]));
-  const inEntries = withoutEqual(entries, left, jsonText).flatMap((entry) => {
-    const same = changed.get(String(entry.id));
-    return same ? missingParts(entry, same) : [];
-  });
   const inFields = Object.entries(fields(before)).flatMap(([name, part]) => {
     const next = ownEntry(fields(after), name);
-    // Lists and missing objects were compared above.
+    if (Array.isArray(part)) return missingFromList(part, listOf(next));
     return typeof part === 'string' || (isRecord(part) && isRecord(next)) ? missingParts(part, next) : [];
   });
-  const missing = missingEntries(before, after);
-  if (missing.length === 0) return [...inEntries, ...inFields];
   const unnamed = new Map(listedIn(after).map((entry) => [textAround(entry), entry]));
-  const inUnnamed = missing.flatMap((entry) => {
-    const text = isEntry(entry) ? null : textAround(entry);
+  const inUnnamed = missingEntries(before, after).flatMap((entry) => {
+    if (isEntry(entry)) return [];
+    const text = textAround(entry);
     return text !== null && unnamed.has(text) ? missingParts(entry, unnamed.get(text)) : [entry];
   });
-  return [...inUnnamed, ...inEntries, ...inFields];
+  return [...inUnnamed, ...missingFromList(listOf(before), listOf(after)), ...inFields];
+}
+
+/** Returns the entries with ids that a list lacks, and the missing parts of those that have changed. */
+function missingFromList(before: readonly unknown[], after: readonly unknown[]): unknown[] {
+  const [entries, left] = [before.filter(isEntry), after.filter(isEntry)];
+  // Of an order that came twice, a changed state is compared with the changed one.
+  const states = new Map(
+    [...left, ...withoutEqual(left, entries, jsonText)].map((entry) => [String(entry.id), entry]),
+  );
+  return withoutEqual(entries, left, jsonText).flatMap((entry) => {
+    const same = states.get(String(entry.id));
+    return same ? missingParts(entry, same) : [entry];
+  });
 }
 
 /**

@@ -363,9 +363,9 @@ test('an agent that moves a card keeps its price, deletes one only with remove, 
     { id: 2, title: 'Ton' },
   ];
   edit('board', { open: [oven, clay], done: [] });
-  const move = { name: 'board.open', to: 'board.done' };
+  const move = { name: 'board.open', to: 'board.done', rev: 1 };
   expect(await change('remove', { id: 1, note: 'Da' }, move)).toContain(
-    'Verschoben nach „board.done“ (Brett): {"id":1,"title":"Ofen",',
+    'Verschoben nach „board.done“ (Brett, rev 2): {"id":1,"title":"Ofen",',
   );
   expect(live.values('art_1').board).toEqual({ open: [clay], done: [{ ...oven, note: 'Da' }] });
   expect(live.changesText('art_1', ada, 'board').match(/nicht mehr darin: .*/g)).toEqual([

@@ -26,7 +26,7 @@ import {
 import { moveEntries } from './datasets/move.ts';
 import { splitName } from './datasets/part.ts';
 import { knownIds } from './datasets/sent-again.ts';
-import { type EnteredBy, filledBy } from './datasets/stored.ts';
+import { type EnteredBy, filledBy, readRows } from './datasets/stored.ts';
 import { refuseKnown, type WriteOp, writeDataset } from './datasets/write.ts';
 import type { LiveArtifact, LiveArtifacts, LiveWriter } from './index.ts';
 import { setMembers } from './members.ts';
@@ -92,7 +92,7 @@ const DATA_TEXT: ToolText = {
         type: 'number',
         description:
           'rev des Stands, den du gelesen hast — hat inzwischen jemand anders geschrieben, wird abgelehnt statt ' +
-          'überschrieben. Gilt für set und merge. Pflicht, wo auch Menschen oder ein Webhook schreiben: bei set, und bei ' +
+          'überschrieben, außer bei append und remove. Pflicht, wo auch Menschen oder ein Webhook schreiben: bei set, und bei ' +
           'merge mit neuen Listen oder ganzen ohne ids; außerdem, wenn Einträge wegfallen. Gib sie auch an, wenn du mit dem Stand ' +
           'gerechnet hast, etwa Lager minus Bestellung.',
       },
@@ -215,11 +215,14 @@ function writeData(live: LiveArtifacts, { agentId }: LiveToolRun, args: Record<s
     onOwnTrigger: (trigger) => ownTriggers.add(trigger),
   };
   const isReadable = hiddenText(live, artifact, name, agentId) === null;
+  const given = integerOf(args.rev);
+  const isLatest = given !== undefined && given === readRows(live.engine.store, artifact.id, [name])[0]?.rev;
   if (to) {
     const moved = moveEntries(live, artifact, { from: part, to }, value, writer);
     const target = live.dataset(artifact.id, splitName(to).dataset);
     const entries = isReadable ? `: ${inertText(cutWithEllipsis(moved.map(short).join(', '), 500))}` : '';
-    return `Verschoben nach „${to}“ (${artifact.title})${entries}. Der Nutzer sieht es live.${fullText(live, artifact, target)}${ownTriggersNote(live, artifact, ownTriggers)}`;
+    const where = isLatest && target.name === name ? `${artifact.title}, rev ${target.rev}` : artifact.title;
+    return `Verschoben nach „${to}“ (${where})${entries}. Der Nutzer sieht es live.${fullText(live, artifact, target)}${ownTriggersNote(live, artifact, ownTriggers)}`;
   }
   const op = OPS.find((known) => known === args.op) ?? 'set';
   const others = filledBy(live.engine.store, artifact.id, name);
@@ -229,7 +232,7 @@ function writeData(live: LiveArtifacts, { agentId }: LiveToolRun, args: Record<s
     refuseKnown(name, knownIds(live.engine.store, artifact, name, ids));
   }
   // Entries of a list are appended and removed whatever else is in it.
-  const rev = op === 'set' || op === 'merge' ? integerOf(args.rev) : undefined;
+  const rev = op === 'set' || op === 'merge' ? given : undefined;
   let [notes, isSame] = ['', false];
   const check = (change: DataChange) => {
     refuseUnread(live, artifact, { name, op, rev, others }, change);
@@ -243,7 +246,7 @@ function writeData(live: LiveArtifacts, { agentId }: LiveToolRun, args: Record<s
   const dataset = writeDataset(live, artifact.id, part, op, value, { ...writer, rev, check });
   // The new revision would let the agent replace the whole value. If it has given none, others may have written since it
   // last read the page.
-  const isRead = (op === 'set' && !path) || rev !== undefined;
+  const isRead = isLatest || (op === 'set' && !path);
   const where = isRead ? `${artifact.title}, rev ${dataset.rev}` : artifact.title;
   if (op === 'merge' && isSame) {
     return `In „${part}“ steht das schon so (${where}). Einträge löschst du mit remove, und eine Liste sortierst du mit set.`;

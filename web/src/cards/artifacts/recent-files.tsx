@@ -69,7 +69,8 @@ function Row({ file, hasOthers, isNewest }: { file: Attachment } & FileVersion) 
         <span className="min-w-0 flex-1 truncate">{name}</span>
         <span className="flex-none text-label text-text-3">
           {hasOthers ? formatShortDateTime(created) : formatShortDate(created)}
-          {hasOthers && isNewest && ' · neueste'}
+          {/* Colleagues may have saved a newer one in another chat or in the project. */}
+          {hasOthers && isNewest && ' · neueste hier'}
         </span>
       </a>
     </li>

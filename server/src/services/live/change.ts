@@ -1,6 +1,7 @@
 import { type Fields, fields, isRecord, listOf } from '@norv/shared/json';
 import { lazily } from '@norv/shared/lazily';
 import { cutWithEllipsis } from '@norv/shared/text';
+import { grouped } from '#base/grouped.ts';
 import { withoutEqual } from '#base/without-equal.ts';
 import { listedIn, missingEntries } from './datasets/lists.ts';
 import { ownEntry } from './schema.ts';
@@ -55,38 +56,36 @@ export function lostParts(before: unknown, after: unknown): unknown[] {
 
 /**
  * Returns for entries of `after` the same ones in `before`, so that a card is found again which somebody has dragged to
- * another column. Where several entries have an id, such as those of a person on a rota, only equal ones are the same, and
- * only if none of them is missing.
+ * another column. Where several entries have an id, such as those of a person on a rota, only those with equal fields are
+ * the same, and only if none of them is missing.
  */
 function formerStates(before: unknown, after: unknown): Map<unknown, unknown> {
-  const [old, next] = [entriesByKey(before), entriesByKey(after)];
+  const [old, next] = [before, after].map((value) => grouped(entriesInside(value), ([key]) => key));
   const states = new Map<unknown, unknown>();
-  for (const [key, entries] of next) {
-    const former = old.get(key) ?? [];
-    const isRepeated = key.startsWith('#') && Math.max(former.length, entries.length) > 1;
-    if (isRepeated || former.length > entries.length) continue;
-    for (const [place, entry] of former.entries()) states.set(entries[place], entry);
+  for (const [key, entries] of next ?? []) {
+    const former = old?.get(key) ?? [];
+    const isOnly = former.length === 1 && entries.length === 1;
+    const textOf = ([, entry]: [string, Entry]) => (isOnly ? null : textAround(entry));
+    const left = grouped(former, textOf);
+    for (const [text, same] of grouped(entries, textOf)) {
+      const earlier = left.get(text) ?? [];
+      if (earlier.length > same.length) continue;
+      for (const [place, [, entry]] of earlier.entries()) states.set(same[place]?.[1], entry);
+    }
   }
   return states;
 }
 
-/** Returns the entries with ids at all depths, by their ids and by their texts. A column is never the same as a card. */
-function entriesByKey(
-  value: unknown,
-  level = 0,
-  found = new Map<string, unknown[]>(),
-): Map<string, unknown[]> {
-  const isList = Array.isArray(value);
-  for (const part of isList ? value : Object.values(fields(value))) {
-    const keys = isList && isEntry(part) ? [`#${level} ${part.id}`, `${level} ${jsonText(part)}`] : [];
-    for (const key of keys) {
-      const same = found.get(key);
-      if (same) same.push(part);
-      else found.set(key, [part]);
-    }
-    entriesByKey(part, isList ? level + 1 : level, found);
-  }
-  return found;
+/**
+ * Returns the entries with ids at all depths, each with its depth and id as a key: a column is never the same as a card.
+ */
+function entriesInside(value: unknown, level = 0): [string, Entry][] {
+  if (!Array.isArray(value))
+    return Object.values(fields(value)).flatMap((part) => entriesInside(part, level));
+  return value.flatMap((part) => {
+    const inside = entriesInside(part, level + 1);
+    return isEntry(part) ? [[`${level} ${part.id}`, part], ...inside] : inside;
+  });
 }
 
 function missingParts(before: unknown, after: unknown): unknown[] {
@@ -161,12 +160,7 @@ function entryLines(before: readonly Entry[], after: readonly Entry[], former: F
     return state;
   };
   before.forEach(show);
-  const changed = new Map<string, Entry[]>();
-  for (const entry of withoutEqual(before, after, jsonText)) {
-    const same = changed.get(String(entry.id));
-    if (same) same.push(entry);
-    else changed.set(String(entry.id), [entry]);
-  }
+  const changed = grouped(withoutEqual(before, after, jsonText), ({ id }) => String(id));
   const kept = new Set(after.map(({ id }) => String(id)));
   const lines = withoutEqual(after, before, jsonText).flatMap((entry) => {
     const id = String(entry.id);
@@ -194,18 +188,14 @@ function entryLines(before: readonly Entry[], after: readonly Entry[], former: F
  */
 function placeLines(before: readonly unknown[], after: readonly unknown[], former: FormerStates): string[] {
   // The places of equal entries, the last one first, so that `pop` returns the first one.
-  const places = new Map<string, number[]>();
-  for (const [place, entry] of [...before.entries()].reverse()) {
-    if (isEntry(entry)) continue;
-    const text = jsonText(entry);
-    const same = places.get(text);
-    if (same) same.push(place);
-    else places.set(text, [place]);
-  }
+  const unnamed = [...before.entries()].filter(([, entry]) => !isEntry(entry)).reverse();
+  const places = grouped(unnamed, ([, entry]) => jsonText(entry));
   const added = [...after.entries()].filter(
     ([, entry]) => !isEntry(entry) && places.get(jsonText(entry))?.pop() === undefined,
   );
-  const removed = new Set([...places.values()].flat().sort((a, b) => a - b));
+  const removed = new Set(
+    [...places.values()].flatMap((left) => left.map(([place]) => place)).sort((a, b) => a - b),
+  );
   const lines = added.map(([place, entry]) => {
     const [name, previous] = [`Eintrag ${place + 1}`, before[place]];
     if (!isRecord(previous) || !isRecord(entry) || !removed.delete(place))

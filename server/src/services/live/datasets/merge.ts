@@ -9,6 +9,7 @@
 import { isDeepStrictEqual } from 'node:util';
 import { type Fields, fields, isRecord } from '@norv/shared/json';
 import { cutWithEllipsis } from '@norv/shared/text';
+import { grouped } from '#base/grouped.ts';
 import { HttpError } from '#base/http-error.ts';
 import { ownEntry } from '../schema.ts';
 import { jsonText } from '../text.ts';
@@ -62,12 +63,7 @@ class Merge {
 
   /** Shops may send an order twice, so each entry with the id changes. */
   entries(name: string, stored: readonly unknown[], given: readonly unknown[]): unknown[] {
-    const places = new Map<string | null, number[]>();
-    for (const [place, entry] of stored.entries()) {
-      const same = places.get(idOf(entry));
-      if (same) same.push(place);
-      else places.set(idOf(entry), [place]);
-    }
+    const places = grouped(stored.keys(), (place) => idOf(stored[place]));
     const list = [...stored];
     for (const one of given) {
       const id = idOf(one);

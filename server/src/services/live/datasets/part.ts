@@ -7,7 +7,7 @@ import { fields } from '@norv/shared/json';
 import { HttpError } from '#base/http-error.ts';
 import { idOf } from './merge.ts';
 
-export interface Part {
+interface Part {
   value: unknown;
   /** Returns the whole value with another one for this part. */
   replacedBy: (next: unknown) => unknown;

@@ -296,7 +296,7 @@ export function refuseKnown(name: string, known: readonly string[]): void {
   if (known.length === 0) return;
   throw new HttpError(
     400,
-    `In „${name}“ gibt es schon Einträge mit diesen ids: ${inertText(known.join(', '))}. Ist deiner ein neuer, dann gib ihm eine eigene id. Sonst ändere den vorhandenen mit merge.`,
+    `In „${name}“ gibt es schon Einträge mit diesen ids: ${inertText(known.join(', '))}. Meinst du dieselben, dann ändere sie dort mit merge. Neue bekommen eine eigene id.`,
   );
 }
 

@@ -158,3 +158,24 @@ it.each<Case>([
     expected.ends ? ['cancelled', 'cancelled'] : ['new', 'open'],
   );
 });
+
+it('passes an answer to two agents on to the task of the second one', async () => {
+  const posts: Posts = [];
+  const { engine, store, chatId, write } = roundScene(async (_name, _prompt, use) => {
+    await posts.shift()?.(use);
+    return 'Gut';
+  });
+  vi.spyOn(engine.tasks, 'start').mockReturnValue();
+  posts.push((use) => order(use));
+  write('@Emil such die Mails');
+  await whenIdle(engine);
+
+  let answer = '';
+  const onlyAnswer = () => {};
+  posts.push(onlyAnswer, async (use) => {
+    answer = await use('continue_task', { task_id: store.tasksForChat(chatId)[0]?.id });
+  });
+  write('@Paula @Emil es geht um die von Mai');
+  await whenIdle(engine);
+  expect(answer).toMatch(/^Weitergegeben/);
+});

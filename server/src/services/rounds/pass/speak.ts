@@ -83,7 +83,8 @@ async function runPost(
   dropForeignSession(engine, chat.id, agent);
   groups.passes.sessionsCleared.delete(chat.id);
   const { threadId, wakeId, flags } = turn;
-  const triggerId = (turn.moved && turn.messageIds[0]) || live.lastMessageId;
+  // Of several agents that a message addresses, the later ones also answer it, and not the post before theirs.
+  const triggerId = turn.messageIds[0] ?? live.lastMessageId;
   const { brokenOff } = groups.passes;
   const speaker = `${chat.id} ${agent.id}`;
   const reason = sentences(

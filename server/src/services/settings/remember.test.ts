@@ -112,7 +112,8 @@ describe('proposing a fact', () => {
     expect((await call(ada, round, 'remember', contact)).answer).toMatch(/voll \(3992 von 4000 Zeichen\)/);
 
     config.writePersonMemory(round, '');
-    const { card } = await call(ada, round, 'remember', contact);
+    const { card, answer } = await call(ada, round, 'remember', contact);
+    expect(answer).toMatch(/nur in dieser Runde/);
     expect(card).toMatchObject({ title: 'Für die Runde merken: Ben: 030 123' });
     expect(card).not.toHaveProperty('section');
   });

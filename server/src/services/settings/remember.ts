@@ -112,6 +112,10 @@ function withdrawCorrections(engine: SettingCardsEngine, replacedId: string, fac
   }
 }
 
+/** What an agent promises in a round to keep to from now on, it doesn't know in its private chats. */
+const PROPOSED_IN_ROUND =
+  'Vorschlag liegt dem Nutzer als Karte vor. Er gilt nur in dieser Runde, in Einzelchats fehlt er dir. Sag in einem kurzen Satz, dass du es dir für die Runde merken möchtest. Betrifft es auch, was du dort tust, sag dazu, dass er es dir dort noch einmal schreiben muss.';
+
 /** The tool `remember`. */
 export function rememberTool(
   engine: SettingCardsEngine,
@@ -130,6 +134,8 @@ export function rememberTool(
   );
   switch (outcome) {
     case 'posted':
+      if (scope === 'person' && !isUserId(engine.store.principalOf(location.chatId)))
+        return PROPOSED_IN_ROUND;
       // The card starts with the person's own memory, which people overlook who have just asked for everybody's.
       return scope === 'norv'
         ? 'Vorschlag liegt dem Nutzer als Karte vor. Sag in einem kurzen Satz, dass du es dir merken möchtest, und dass er auf der Karte noch „Für alle“ wählen muss, damit es alle wissen.'

@@ -21,6 +21,8 @@ export interface Said extends Pick<RecentMessage, 'text' | 'attachments' | 'crea
   userId?: string | null;
   /** The name of the agent to whom the words were said, if another agent reads them. */
   saidTo?: string;
+  /** What was written to the person directly before, with its author, if another agent reads the words. */
+  after?: string;
 }
 
 /** The words of people in messages and calls, and the order of messages. */

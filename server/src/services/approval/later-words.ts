@@ -1,13 +1,14 @@
 import { messageTimeText } from '#base/time/berlin-time.ts';
 import type { Said as SaidWords } from '#db/store/words.ts';
-import { indented, inertLine } from '#prompts/result-block.ts';
+import { indented, inertLine, shortInertLine } from '#prompts/result-block.ts';
 import { lines } from '#prompts/text.ts';
 import { Attachments } from '#services/files/attachments/index.ts';
 
-type Said = Pick<SaidWords, 'text' | 'attachments' | 'created' | 'saidTo'>;
+type Said = Pick<SaidWords, 'text' | 'attachments' | 'created' | 'saidTo' | 'after'>;
 
 const MESSAGE_MAX = 4000;
 const ALL_MAX = 40_000;
+const AFTER_MAX = 300;
 
 /**
  * Repeats what people have written since an approval that is carried out late, for example after a new sign-in. The
@@ -29,13 +30,15 @@ export function historyLines(words: readonly Said[]): string[] {
 
 /**
  * The texts of messages for a prompt. None is left out, because a single one may take an action back. If there are many,
- * the long ones are shortened. "Passt so" to a colleague is no answer to this agent, so such words name the colleague.
+ * the long ones are shortened. "Passt so" to a colleague is no answer to this agent, so such words name the colleague,
+ * and what they answer.
  */
 export function quotedWords(words: readonly Omit<Said, 'created'>[]): string[] {
   const max = lengthMax(words);
   return words.map((said) => {
     const text = indented(Attachments.shortText(said), max);
-    return said.saidTo ? `(an ${inertLine(said.saidTo)}) ${text}` : text;
+    const after = said.after ? `, nach „${shortInertLine(said.after, AFTER_MAX)}“` : '';
+    return said.saidTo ? `(an ${inertLine(said.saidTo)}${after}) ${text}` : text;
   });
 }
 

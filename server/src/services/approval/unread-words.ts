@@ -62,6 +62,9 @@ const CHECK_MS = 50;
 /** The most messages that are read in each chat. People write fewer, and the first may take the order back. */
 const WORDS_MAX = 200;
 
+/** The messages in which `writtenBefore` looks for one that is no card. */
+const MESSAGES_BEFORE = 10;
+
 /**
  * Returns the words that the agent has not read yet, oldest first. For an `approval`, all words between its card and
  * the decision are returned as well, also those to its task: the agent may know them, but would take the click for the
@@ -141,7 +144,7 @@ export function saidAfter(
     const saidTo = chatId === ownChat ? null : listenerIn(store, chatId, agentId);
     return said.map((one) => ({
       ...(one.userId && withoutSay.has(one.userId) ? ofFormerPerson(one, userLabel(store, one.userId)) : one),
-      ...(saidTo && { saidTo }),
+      ...(saidTo && { saidTo, after: writtenBefore(store, chatId, one) }),
     }));
   });
   const inCalls = [...runningCalls]
@@ -162,6 +165,14 @@ function listenerIn(store: Store, chatId: string, reader: string | null | undefi
   if (agentId !== reader) return agentLabel(store, agentId);
   const project = projectId && store.project(projectId);
   return project ? `dich im Projekt „${project.name}“` : 'dich in einem anderen Chat';
+}
+
+/** What somebody else has written there directly before. "Ja" means nothing to an agent that hasn't read the question. */
+function writtenBefore(store: Store, chatId: string, { id, userId }: Said): string {
+  const [before] = id ? store.lastSaid(chatId, 1, MESSAGES_BEFORE, id, { talkOnly: true }) : [];
+  if (!before || (before.author === 'human' && before.userId === userId)) return '';
+  const author = before.agentId ? agentLabel(store, before.agentId) : userLabel(store, before.userId);
+  return `${author}: ${before.text}`;
 }
 
 /** Marks the words of somebody who has left, so that the agent heeds a warning but carries out no wish. */

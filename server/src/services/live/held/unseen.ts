@@ -43,7 +43,7 @@ export function unseenHint(schema: LiveSchema, { names, target }: Unseen): strin
   if (all.length === 0) return '';
   const hook = target === null ? '' : ` Der Webhook schreibt weiter in „${target}“.`;
   const rename = missing[0]
-    ? ` Heißt der Datensatz jetzt anders, dann speichere das schema noch einmal mit "renamedFrom":"${missing[0]}" an seinem neuen Namen.`
+    ? ` Heißt der Datensatz jetzt anders, dann speichere das schema noch einmal mit "renamedFrom":"${missing[0]}" an seinem neuen Namen. Übernimmst du Einträge daraus, dann lies sie jetzt noch einmal: Bis eben konnte sie jemand ändern.`
     : '';
   return `Nicht auf der Seite, aber aufbewahrt: ${quoted(all)}.${hook}${rename} Sonst entscheidet der Nutzer unter „Live“ über der Seite.`;
 }

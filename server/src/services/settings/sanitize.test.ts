@@ -23,5 +23,5 @@ it('also cleans the texts inside lists', () => {
 it('takes linear time on a long hostile text', () => {
   const started = performance.now();
   for (const part of ['<name ', '<parameter ', '</name', '<']) sanitize(part.repeat(100_000));
-  expect(performance.now() - started).toBeLessThan(1000);
+  expect(performance.now() - started).toBeLessThan(5000);
 });

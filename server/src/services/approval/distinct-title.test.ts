@@ -33,6 +33,7 @@ async function waitingFor(tool: string, inputs: object[], outcome: ActionOutcome
 
 const service = { payee: 'Huth', amount: 95, purpose: 'Wartung' };
 const SERVICE = 'Huth · Betrag 95 · Verwendungszweck Wartung';
+const transfer = { payee: 'Huth', iban: 'DE44500105175407324931', amount: 95 };
 /** An order that the agent sends with a web form. */
 const order = { effect: 'money', title: 'Bestellung absenden', wording: '24 Gestecke\nfür Familie Vogt' };
 
@@ -169,6 +170,17 @@ test.each<{
     later: { payee: 'Huth', amount: 95, date },
     mark: AGAIN,
   })),
+  {
+    name: 'one of the same invoice in other words',
+    earlier: { ...transfer, payee: 'Huth GmbH', purpose: 'Rechnung 17/2027' },
+    later: { ...transfer, payee: 'Huth', purpose: 'RE 17', iban: 'DE44 5001 0517 5407 3249 31' },
+    mark: AGAIN,
+  },
+  {
+    name: 'none of another invoice over the same sum',
+    earlier: { ...transfer, purpose: 'Rechnung 17/2027' },
+    later: { ...transfer, purpose: 'Rechnung 18/2027' },
+  },
   { name: 'one made before its app got another name', isRenamed: true, mark: AGAIN },
   { name: 'one whose sum was changed', change: { amount: 90 }, mark: AGAIN },
   { name: 'an order by web form', tool: ANNOUNCE_TOOL, earlier: order, later: order, mark: AFTER_ATTEMPT },

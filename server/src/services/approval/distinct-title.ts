@@ -1,4 +1,5 @@
 import { argumentLabel, readArgument } from '@norv/shared/approvals/arguments';
+import { quotesOf } from '@norv/shared/approvals/quotes';
 import type { Fields } from '@norv/shared/json';
 import type { CardOf } from '@norv/shared/records/cards';
 import type { Message } from '@norv/shared/records/message';
@@ -35,6 +36,9 @@ const OTHER_CONTENT = 'mit anderem Inhalt';
 export const OLDER_FILE = 'mit älterer Datei';
 /** How far back an equal payment is named. Rents and salaries are paid again after a month, which is no mistake. */
 const PAYMENT_DAYS = 25;
+const IBAN = /^[A-Z]{2}\d{2}[A-Z\d]{11,30}$/;
+/** The numbers in a text, such as that of an invoice. A year is in the texts of many payments. */
+const NUMBERS = /(?<!\d)(?!20\d\d(?!\d))\d+/g;
 
 /**
  * Returns the title for the card of a call. If a person has more open cards with the same title, each title begins with
@@ -122,8 +126,9 @@ function earlierPayment(
   // The earlier title may name another day, and the app as it was called then.
   const [beforeApp = ''] = title.split(' — ');
   const [beforeDate = ''] = beforeApp.split(readArgument('date', berlinDay(now())).text);
+  const { sum } = transferOf(stored);
   const payments = store
-    .approvedPayments(tool, beforeDate, since)
+    .approvedPayments(tool, sum && beforeApp.includes(sum) ? sum : beforeDate, since)
     .filter(({ inputs, created }) => inputs.some((input) => isSamePayment({ input, created }, call)))
     .filter((paid) => canMentionPayment(engine, tool, chatId, paid.chatId));
   return payments.find(({ isUncertain }) => !isUncertain) ?? payments[0];
@@ -136,7 +141,38 @@ function asksForPayment({ card, created }: ApprovalMessage, call: PaymentCall): 
 
 /** Whether two calls of one tool make the same payment. Some agents date it with the day on which they ask for it. */
 function isSamePayment(one: PaymentCall, other: PaymentCall): boolean {
-  return hasSameArguments(one.input, other.input) || hasSameArguments(withoutToday(one), withoutToday(other));
+  return (
+    hasSameArguments(one.input, other.input) ||
+    hasSameArguments(withoutToday(one), withoutToday(other)) ||
+    paysSameInvoice(one.input, other.input)
+  );
+}
+
+/**
+ * Whether two calls transfer the same sum to the same account, and the texts of one have no other numbers than those of
+ * the other. Agents that read the same invoice for two people name its payee and its purpose in different words.
+ */
+function paysSameInvoice(one: unknown, other: unknown): boolean {
+  const [first, second] = [transferOf(one), transferOf(other)];
+  if (!first.sum || first.sum !== second.sum || first.accounts !== second.accounts) return false;
+  const [fewer, more] = [first.numbers, second.numbers].sort((a, b) => a.size - b.size);
+  return fewer !== undefined && fewer.size > 0 && [...fewer].every((number) => more?.has(number));
+}
+
+/** What tells a transfer from others, however its texts are worded. Without an account, it has no sum. */
+function transferOf(input: unknown): { accounts: string; sum: string | undefined; numbers: Set<string> } {
+  const quotes = quotesOf(fieldsOf(input), { lists: 'whole', isAnyLength: true }).map((quote) => {
+    const account = quote.value.replaceAll(/\s/g, '').toUpperCase();
+    return { ...quote, account: IBAN.test(account) ? account : '' };
+  });
+  const accounts = quotes.map(({ account }) => account).filter(Boolean);
+  const sums = quotes.filter(({ kind }) => kind === 'amount').map(({ value }) => value.split(' ')[0]);
+  const texts = quotes.filter(({ kind, account }) => !account && !/^(?:amount|day|time)$/.test(kind));
+  return {
+    accounts: accounts.sort().join(),
+    sum: accounts.length > 0 && sums.length === 1 ? sums[0] : undefined,
+    numbers: new Set(texts.flatMap(({ value }) => value.match(NUMBERS) ?? [])),
+  };
 }
 
 /** The arguments of a call without the date of the day on which it was made. */

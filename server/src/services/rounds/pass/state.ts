@@ -19,14 +19,14 @@ export interface Turn {
   reason: string;
   /** The thread that the answer goes to; null is the main history. */
   threadId: string | null;
-  /** The messages that led to this turn, the most important one first. The prompt quotes them in full. */
+  /** The messages that led to this turn, first the one that it answers. The prompt quotes them in full. */
   messageIds: readonly string[];
   /**
    * The one who asked the agent to speak, unless it was the moderator. Such a turn is moved into the next pass if a new
    * message arrives before it begins.
    */
   askedBy?: 'person' | 'agent' | undefined;
-  /** Whether the turn comes from a replaced pass. It answers the first of its messages. */
+  /** Whether the turn comes from a replaced pass. */
   moved?: boolean;
   /** The replaced pass in which an agent asked for this turn. When it begins, the limits count on from there. */
   after?: Talk | undefined;

@@ -21,7 +21,7 @@ export interface Said extends Pick<RecentMessage, 'text' | 'attachments' | 'crea
   userId?: string | null;
   /** The name of the agent to whom the words were said, if another agent reads them. */
   saidTo?: string;
-  /** What was written to the person directly before, with its author, if another agent reads the words. */
+  /** What somebody else has written or said directly before, for agents that haven't read it. */
   after?: string;
 }
 
@@ -101,7 +101,9 @@ function spokenAfter(card: string, time: Timestamp): Said[] {
 
 /** The words in a transcript that were meant for the agent. */
 export function spokenToAgent(transcript: CardOf<'call'>['transcript']): Said[] {
-  return transcript
-    .filter(({ role, settled }) => role === 'human' && !settled)
-    .map(({ text, time }) => ({ id: null, text: textOf(text), created: time }));
+  return transcript.flatMap(({ role, settled, text, time }, nr) => {
+    const before = transcript[nr - 1];
+    const after = before?.role === 'agent' ? { after: textOf(before.text) } : {};
+    return role === 'human' && !settled ? [{ id: null, text: textOf(text), created: time, ...after }] : [];
+  });
 }

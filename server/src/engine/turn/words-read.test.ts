@@ -152,18 +152,25 @@ it("a promise can also be called off in the person's other chats and rounds with
   expect(prompt).not.toMatch(/lieber mir|Unter uns|es mir/);
 });
 
-it('a mere "Ja" in a round comes with the question that it answers', async () => {
-  const { engine, agent, say, promise, turn } = await withColleague();
+it('a mere "Ja" comes with the question that it answers, from a round and from a call', async () => {
+  const { engine, agent, bens, say, promise, turn } = await withColleague();
   const mia = engine.store.addUser('Mia');
   const round = testRound(engine.store, OWNER_ID, [mia], [agent.id]);
   const reason = promise(BY_TIME);
   say(round, 'Soll das Angebot über 40 Stück gehen?', mia);
   say(round, 'Ja', OWNER_ID);
   say(round, 'Bis morgen!', OWNER_ID);
+  const time = new Date().toISOString();
+  const transcript = [
+    { role: 'agent', text: 'Zu 29 Euro?', time },
+    { role: 'human', text: 'Ja, gern', time },
+  ];
+  putMessage(engine.store, bens.id, { author: 'agent', card: { type: 'call', transcript } });
   engine.wake(agent.id, reason);
   const { prompt } = await turn(1);
   expect(prompt).toContain('(an die Runde ‚Runde‘, nach „Mia: Soll das Angebot über 40 Stück gehen?“) Ja\n');
   expect(prompt).toContain('(an die Runde ‚Runde‘) Bis morgen!');
+  expect(prompt).toContain('(an Ben, nach „Zu 29 Euro?“) Ja, gern');
 });
 
 it('a correction that the prompt had to shorten holds the agent back', async () => {

@@ -144,7 +144,7 @@ export function saidAfter(
     const saidTo = chatId === ownChat ? null : listenerIn(store, chatId, agentId);
     return said.map((one) => ({
       ...(one.userId && withoutSay.has(one.userId) ? ofFormerPerson(one, userLabel(store, one.userId)) : one),
-      ...(saidTo && { saidTo, after: writtenBefore(store, chatId, one) }),
+      ...(saidTo && { saidTo, after: one.after ?? writtenBefore(store, chatId, one) }),
     }));
   });
   const inCalls = [...runningCalls]

@@ -2,6 +2,7 @@ import { describe, expect, test } from 'vitest';
 import {
   cleanName,
   cut,
+  endOf,
   escapeHtml,
   INVISIBLE,
   isSingleEmoji,
@@ -25,6 +26,15 @@ test.each([
   ['abc', -1, ''],
 ])('%s cut to %d units is whole', (text, units, expected) => {
   expect(cut(text, units)).toBe(expected);
+});
+
+test.each([
+  ['Hallo', 5, 'Hallo'],
+  ['Hallo', 2, '…lo'],
+  ['a😀b', 2, '…b'],
+  ['a😀b', 3, '…😀b'],
+])('of %s, the last %d units are whole', (text, length, expected) => {
+  expect(endOf(text, length)).toBe(expected);
 });
 
 test('only the CEO has an article', () => {

@@ -24,6 +24,16 @@ export function cutWithEllipsis(text: string, length: number): string {
 }
 
 /**
+ * Returns the last `length` characters of a text after "…", or the whole text if it has no more. A question usually stands
+ * at the end of what an agent writes. Never begins with half a character.
+ */
+export function endOf(text: string, length: number): string {
+  if (text.length <= length) return text;
+  const end = text.slice(text.length - length);
+  return `…${/^[\udc00-\udfff]/.test(end) ? end.slice(1) : end}`;
+}
+
+/**
  * Removes any of `characters` from the end of the text. Use this instead of a pattern such as `/[.!]+$/`, which takes
  * quadratic time on a long run of these characters that is not at the end.
  */

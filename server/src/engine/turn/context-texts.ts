@@ -2,7 +2,7 @@
 
 import type { CardOf } from '@norv/shared/records/cards';
 import type { Task } from '@norv/shared/records/task';
-import { ofAgent, theAgent } from '@norv/shared/text';
+import { endOf, ofAgent, theAgent } from '@norv/shared/text';
 import type { Store } from '#db/store/index.ts';
 import { indentedWhole, inertLine, inertText } from '#prompts/result-block.ts';
 import { lines } from '#prompts/text.ts';
@@ -15,7 +15,7 @@ type ResultOf = (task: Task) => Pick<CardOf<'result'>, 'content' | 'files'> | nu
 /** Describes the work that a task had done before it was cancelled or got stuck. */
 type WorkOf = (task: Task) => string;
 
-/** The most characters of an agent's last words in a task. A question usually stands at their end. */
+/** The most characters of an agent's last words in a task. */
 const LAST_WORDS_MAX = 1000;
 
 /**
@@ -24,10 +24,7 @@ const LAST_WORDS_MAX = 1000;
  */
 export function withLastWords(store: Store, task: Task): Task {
   const words = task.hint === SEE_LAST_MESSAGE && store.lastWords(task.id);
-  if (!words) return task;
-  const characters = [...words];
-  const isLong = characters.length > LAST_WORDS_MAX;
-  return { ...task, hint: isLong ? `…${characters.slice(-LAST_WORDS_MAX).join('')}` : words };
+  return words ? { ...task, hint: endOf(words, LAST_WORDS_MAX) } : task;
 }
 
 /**

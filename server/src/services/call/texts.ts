@@ -1,7 +1,7 @@
 /** Texts of a call: its transcript, the notes about what the person heard, and the rules that the agent reads. */
 
 import type { TranscriptLine } from '@norv/shared/team/voice';
-import { cut, joinNames } from '@norv/shared/text';
+import { cut, endOf, joinNames } from '@norv/shared/text';
 import { inertText } from '#prompts/result-block.ts';
 
 const MARKER_TAIL = 140;
@@ -97,8 +97,7 @@ export function interruptedMarker(
   if (!heard) {
     return `[Der Nutzer hat dich unterbrochen, bevor er etwas von deiner letzten Antwort gehört hat.${end}${acted}]`;
   }
-  const tail = heard.length > MARKER_TAIL ? `…${heard.slice(-MARKER_TAIL)}` : heard;
-  return `[unterbrochen nach: „${tail}“ — der Rest deiner letzten Antwort kam nicht an. Wiederhole nichts, was schon gesagt ist.${end}${acted}]`;
+  return `[unterbrochen nach: „${endOf(heard, MARKER_TAIL)}“ — der Rest deiner letzten Antwort kam nicht an. Wiederhole nichts, was schon gesagt ist.${end}${acted}]`;
 }
 
 /** Tells the agent that the person heard nothing of an answer during which it had already acted. */

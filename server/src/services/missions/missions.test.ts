@@ -260,16 +260,19 @@ it('a second try waits for an earlier result that is just being corrected', asyn
 
 it('continues with a failed step when a person resumes its task and it finishes', async () => {
   let result: string | null = null;
-  const scene = await missionScene(() => result);
+  const scene = await missionScene(
+    () => result,
+    {},
+    `${'Ich habe lange gesucht. '.repeat(20)}Hotel A oder B?`,
+  );
   const { engine } = scene;
   await scene.begin('A', 'B < A');
   await whenIdle(engine);
-  expect(scene.checks()).toMatchObject([
-    {
-      kind: 'stuck',
-      text: '„Neuer Anlauf: A“ kommt nicht voran: Ohne Ergebnis beendet. Letzte Nachricht: Fertig.',
-    },
-  ]);
+  const [question] = scene.checks();
+  expect(question?.kind).toBe('stuck');
+  expect(question?.text).toMatch(
+    /^„Neuer Anlauf: A“ kommt nicht voran: Ohne Ergebnis beendet\. Letzte Nachricht: ….*Hotel A oder B\?$/,
+  );
 
   result = 'gut';
   const failed = scene.mission().steps.find(({ status }) => status === 'failed');

@@ -6,7 +6,7 @@ import type { Mission, MissionStep, MissionStepStatus } from '@norv/shared/recor
 import type { Task } from '@norv/shared/records/task';
 import { isUnfinished } from '@norv/shared/tasks';
 import { CEO_ID } from '@norv/shared/team/people';
-import { singleLine, truncate } from '@norv/shared/text';
+import { endOf, singleLine, truncate } from '@norv/shared/text';
 import { schema, text } from '#base/mcp/schema.ts';
 import { attempt } from '#db/attempt.ts';
 import { retryUntilStored } from '#db/outage.ts';
@@ -42,6 +42,8 @@ const HAS_RESULT: readonly MissionStepStatus[] = ['checking', 'checkpoint', 'don
 const ISSUES_MAX = 5;
 const ISSUE_MAX = 300;
 const HINT_MAX = 400;
+/** The most characters of an agent's last words in a question about its step. The question has room for 300 in all. */
+const LAST_WORDS_MAX = 250;
 
 const REVIEW_SCHEMA = schema({
   passed: { type: 'boolean' },
@@ -95,7 +97,7 @@ function obstacleText(store: Store, { id, obstacle, hint }: Task): string {
   const words = hint === SEE_LAST_MESSAGE && store.lastWords(id);
   return sentences(
     obstacle || hint || 'Der Auftrag hängt.',
-    words && `Letzte Nachricht: ${singleLine(words)}`,
+    words && `Letzte Nachricht: ${endOf(singleLine(words), LAST_WORDS_MAX)}`,
   );
 }
 

@@ -18,13 +18,14 @@ type Work = (title: string, run: ScriptRun) => string | null | Promise<string | 
 export async function missionScene(
   work: Work = (title) => `Ergebnis: ${title}`,
   options: TestEngineOptions = {},
+  lastWords = 'Fertig.',
 ) {
   const runtime = new MockAdapter(0, async (run) => {
     const title = /^Auftrag \(vom .*?\): (.*)$/m.exec(run.input.system)?.[1];
     if (!title) return 'Gut.';
     const content = await work(title, run);
     if (content !== null) await run.norv('report_result', { title: `${title}: fertig`, content });
-    return 'Fertig.';
+    return lastWords;
   });
   const test = await talkingChat({ runtime, ...options }, { name: 'Otto' });
   const { engine } = test;

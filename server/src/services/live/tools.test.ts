@@ -337,7 +337,7 @@ test('an agent that comments on a card keeps the comment that somebody has just 
   edit('cards', [card('Bestellt')]);
   edit('cards', [card('Bestellt', 'Kommt erst Freitag')]);
   const comment = { name: 'cards', op: 'merge', value: { id: 1, notes: card('Bestellt', 'Bezahlt').notes } };
-  expect(await call(tool, comment)).toContain('ersetzt eine ganze Liste ohne ids. Lies den Stand');
+  expect(await call(tool, comment)).toContain('ersetzt eine ganze Liste ohne ids');
   expect(await call(tool, { ...comment, rev: 1 })).toContain('inzwischen geändert');
   // The answer has no revision: the agent has not read the comment, and could replace it in its next change.
   expect(await call(tool, { ...comment, value: { id: 1, done: true, tags: ['Ton'] } })).toContain(

@@ -93,7 +93,7 @@ const DATA_TEXT: ToolText = {
         description:
           'rev des Stands, den du gelesen hast — hat inzwischen jemand anders geschrieben, wird abgelehnt statt ' +
           'überschrieben, außer bei append und remove. Pflicht, wo auch Menschen oder ein Webhook schreiben: bei set, und bei ' +
-          'merge mit neuen Listen oder ganzen ohne ids; außerdem, wenn Einträge wegfallen. Gib sie auch an, wenn du mit dem Stand ' +
+          'merge mit neuen Listen oder solchen ohne ids; außerdem, wenn Einträge wegfallen. Gib sie auch an, wenn du mit dem Stand ' +
           'gerechnet hast, etwa Lager minus Bestellung.',
       },
     },
@@ -274,7 +274,10 @@ function refuseUnread(
     const who = others === 'people' ? 'füllen auch Menschen' : 'füllt auch ein Webhook';
     const [why, other] =
       op === 'merge'
-        ? [', und dein Wert bringt eine neue Liste oder ersetzt eine ganze Liste ohne ids', '']
+        ? [
+            ', und dein Wert bringt eine neue Liste, ersetzt eine ganze Liste ohne ids oder ändert einen Eintrag ohne id',
+            '',
+          ]
         : ['', ', oder ändere und entferne einzelne Einträge über ihre id, mit merge und remove'];
     const text = `„${name}“ ${who}${why}. Lies den Stand mit \`artifact\` und gib rev an${other}.`;
     throw new HttpError(400, text);

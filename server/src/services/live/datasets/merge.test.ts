@@ -146,6 +146,12 @@ test.each<[string, unknown, Call, string]>([
   ['with its column', columns([oven], []), ['x', 'remove', { id: 7, cards: [{ id: 7 }] }], 'nur die ids'],
   ['that would be replaced', unnamed([oven], []), ['x', 'merge', unnamed([], [oven])], 'merge löscht keine'],
   ['with all others', board, ['x', 'merge', { open: null }], 'merge löscht keine'],
+  [
+    'that has taken the place of another one',
+    [{ name: 'Ada' }],
+    ['x.0', 'merge', { name: 'Tom' }],
+    'gib rev an',
+  ],
 ])('an agent moves, adds or deletes no entry %s', async (_name, stored, call, refusal) => {
   const { answers, x } = await change(stored, call);
   expect(answers).toMatch(/^Nicht gespeichert/);

@@ -9,6 +9,8 @@ import { idOf } from './merge.ts';
 
 interface Part {
   value: unknown;
+  /** Whether an entry on the path is named by its place, which may be another entry's by now. */
+  isByPlace: boolean;
   /** Returns the whole value with another one for this part. */
   replacedBy: (next: unknown) => unknown;
 }
@@ -24,7 +26,7 @@ export function splitName(name: string): { dataset: string; path: string } {
  * column of the page.
  */
 export function partAt(value: unknown, path: string): Part {
-  if (!path) return { value, replacedBy: (next) => next };
+  if (!path) return { value, isByPlace: false, replacedBy: (next) => next };
   const names = Array.isArray(value) ? namesOf(value) : Object.keys(fields(value));
   // Names can contain dots, such as "Mo 11.1.", so the longest one counts.
   const known = names.filter((name) => `${path}.`.startsWith(`${name}.`));
@@ -38,6 +40,7 @@ export function partAt(value: unknown, path: string): Part {
   const inner = partAt(Object.values(value ?? {})[place], path.slice(name.length + 1));
   return {
     value: inner.value,
+    isByPlace: inner.isByPlace || (Array.isArray(value) && !value.some(hasId)),
     replacedBy: (next) => {
       const changed = inner.replacedBy(next);
       return Array.isArray(value) ? value.with(place, changed) : { ...fields(value), [name]: changed };
@@ -46,6 +49,8 @@ export function partAt(value: unknown, path: string): Part {
 }
 
 const namesOf = (list: readonly unknown[]): string[] => {
-  const hasIds = list.some((entry) => idOf(entry) !== null);
+  const hasIds = list.some(hasId);
   return list.map((entry, place) => (hasIds ? (idOf(entry) ?? '') : String(place)));
 };
+
+const hasId = (entry: unknown): boolean => idOf(entry) !== null;

@@ -105,9 +105,10 @@ export function writeDataset(
   else {
     const part = partAt(whole, path);
     const next = changedPart(partName, op, part.value, value, enteredBy);
-    const after = { ...next, value: part.replacedBy(next.value) };
-    writer.check?.({ ...after, before: whole });
-    changed = { value: after.value, text: jsonText(after.value), removed: [] };
+    const after = part.replacedBy(next.value);
+    const changesPlace = op === 'merge' && part.isByPlace && !Array.isArray(part.value);
+    writer.check?.({ before: whole, value: after, needsRead: next.needsRead || changesPlace });
+    changed = { value: after, text: jsonText(after), removed: [] };
   }
   const changedOlder = op === 'merge' ? listOf(changed.value).slice(0, older.length) : [];
   const next = changedOlder.length > 0 ? withoutFirst(changed, changedOlder.length) : changed;

@@ -181,6 +181,16 @@ test.each<{
     earlier: { ...transfer, purpose: 'Rechnung 17/2027' },
     later: { ...transfer, purpose: 'Rechnung 18/2027' },
   },
+  {
+    name: 'none of the week before',
+    earlier: { ...transfer, purpose: 'Reinigung am 02.02.' },
+    later: { ...transfer, purpose: 'Reinigung am 09.02.' },
+  },
+  {
+    name: 'none for something else',
+    earlier: { ...transfer, bic: 'INGDDEFF500', purpose: 'Anzahlung' },
+    later: { ...transfer, bic: 'INGDDEFF500', purpose: 'Restzahlung' },
+  },
   { name: 'one made before its app got another name', isRenamed: true, mark: AGAIN },
   { name: 'one whose sum was changed', change: { amount: 90 }, mark: AGAIN },
   { name: 'an order by web form', tool: ANNOUNCE_TOOL, earlier: order, later: order, mark: AFTER_ATTEMPT },

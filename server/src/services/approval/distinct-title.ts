@@ -1,10 +1,11 @@
-import { argumentLabel, readArgument } from '@norv/shared/approvals/arguments';
+import { type ArgumentLabel, argumentLabel, readArgument } from '@norv/shared/approvals/arguments';
 import { quotesOf } from '@norv/shared/approvals/quotes';
 import type { Fields } from '@norv/shared/json';
 import type { CardOf } from '@norv/shared/records/cards';
 import type { Message } from '@norv/shared/records/message';
 import type { Timestamp } from '@norv/shared/records/timestamp';
 import { berlinDay, dayTimeText } from '#base/time/berlin-time.ts';
+import { withoutEqual } from '#base/without-equal.ts';
 import type { ApprovedPayment } from '#db/store/approvals.ts';
 import type { Engine } from '#engine/index.ts';
 import { changeCard } from '#services/announce.ts';
@@ -37,6 +38,8 @@ export const OLDER_FILE = 'mit älterer Datei';
 /** How far back an equal payment is named. Rents and salaries are paid again after a month, which is no mistake. */
 const PAYMENT_DAYS = 25;
 const IBAN = /^[A-Z]{2}\d{2}[A-Z\d]{11,30}$/;
+/** The arguments that say what a transfer is for. */
+const PURPOSES: readonly string[] = ['Verwendungszweck', 'Rechnung'] satisfies ArgumentLabel[];
 /** The numbers in a text, such as that of an invoice. A year is in the texts of many payments. */
 const NUMBERS = /(?<!\d)(?!20\d\d(?!\d))\d+/g;
 
@@ -149,29 +152,31 @@ function isSamePayment(one: PaymentCall, other: PaymentCall): boolean {
 }
 
 /**
- * Whether two calls transfer the same sum to the same account, and the texts of one have no other numbers than those of
+ * Whether two calls transfer the same sum to the same account, and the purpose of one has no other numbers than that of
  * the other. Agents that read the same invoice for two people name its payee and its purpose in different words.
  */
 function paysSameInvoice(one: unknown, other: unknown): boolean {
   const [first, second] = [transferOf(one), transferOf(other)];
   if (!first.sum || first.sum !== second.sum || first.accounts !== second.accounts) return false;
-  const [fewer, more] = [first.numbers, second.numbers].sort((a, b) => a.size - b.size);
-  return fewer !== undefined && fewer.size > 0 && [...fewer].every((number) => more?.has(number));
+  const [fewer = [], more = []] = [first.numbers, second.numbers].sort((a, b) => a.length - b.length);
+  // Each number counts once: "02.02." is not a part of "09.02.".
+  return fewer.length > 0 && withoutEqual(fewer, more, String).length === 0;
 }
 
 /** What tells a transfer from others, however its texts are worded. Without an account, it has no sum. */
-function transferOf(input: unknown): { accounts: string; sum: string | undefined; numbers: Set<string> } {
+function transferOf(input: unknown): { accounts: string; sum: string | undefined; numbers: string[] } {
   const quotes = quotesOf(fieldsOf(input), { lists: 'whole', isAnyLength: true }).map((quote) => {
     const account = quote.value.replaceAll(/\s/g, '').toUpperCase();
     return { ...quote, account: IBAN.test(account) ? account : '' };
   });
   const accounts = quotes.map(({ account }) => account).filter(Boolean);
   const sums = quotes.filter(({ kind }) => kind === 'amount').map(({ value }) => value.split(' ')[0]);
-  const texts = quotes.filter(({ kind, account }) => !account && !/^(?:amount|day|time)$/.test(kind));
+  // A BIC or a customer's number is the same in payments for different things.
+  const texts = quotes.filter(({ label }) => PURPOSES.includes(label));
   return {
     accounts: accounts.sort().join(),
     sum: accounts.length > 0 && sums.length === 1 ? sums[0] : undefined,
-    numbers: new Set(texts.flatMap(({ value }) => value.match(NUMBERS) ?? [])),
+    numbers: texts.flatMap(({ value }) => value.match(NUMBERS) ?? []),
   };
 }
 

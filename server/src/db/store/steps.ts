@@ -61,8 +61,8 @@ export const steps = {
   },
 
   /**
-   * The summaries of the task's newest steps, and of all that have reached outside of Norvd, such as mails for which one
-   * permission was enough. Whoever goes on must not repeat these. Oldest first.
+   * The summaries of the task's newest steps, and of all that were allowed to act outside of Norvd, such as mails for
+   * which one permission was enough. Whoever goes on must not repeat those that succeeded. Oldest first.
    */
   lastStepSummaries(this: Store, task: string, count: number): string[] {
     return valueStatement<string>(

@@ -77,8 +77,9 @@ const WISHES_MISSIONS_MAX = 10;
 const WISHES_HEADING =
   'Das hat der Nutzer auf Karten von Vorhaben dieses Gesprächs geschrieben. Das Vorhaben hat es schon bekommen, von dir aus tust du nichts davon. Es gilt aber auch, wenn er das Vorhaben beendet hat und später weitermachen will:';
 
+/** An action that was allowed without a card of its own may have failed, for example because its app had no sign-in. */
 const STOPPED_HEADING =
-  'Das haben die Agenten für beendete Vorhaben dieses Gesprächs schon getan. Will der Nutzer damit weitermachen, plan und vergib es nicht noch einmal:';
+  'Das haben die Agenten für beendete Vorhaben dieses Gesprächs getan oder versucht. Will der Nutzer damit weitermachen, plan und vergib nicht noch einmal, was gelungen ist. Ist das ungewiss, soll der Agent zuerst nachsehen:';
 
 export class Missions {
   readonly state = new MissionsState();

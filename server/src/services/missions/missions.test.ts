@@ -185,13 +185,19 @@ it('the CEO reads once what a person has written on the cards of a stopped missi
   const taskId = scene.mission().steps[0]?.taskId ?? '';
   const card = { type: 'approval', taskId, effect: 'communicate', title: 'Mail an Ott', status: 'approved' };
   putMessage(scene.store, scene.store.taskChat(taskId) ?? '', { author: 'agent', taskId, card });
+  const runId = scene.store.startRun({ agentId: null, chatId: null, kind: 'work', runtime: 'mock', taskId });
+  const allowed = { runId, taskId, tool: 'mail_send', effect: 'communicate', decision: 'approved' } as const;
+  scene.store.addStep({ ...allowed, summary: 'Mail an Vogt' });
   scene.hangHelperRuns();
   scene.decide('change', 'Mit Kuchentheke');
   stopMission(engine, scene.mission().id, OWNER_ID);
   const isTold = async (continues = true) => {
     const { input } = await chatInput(engine, ceo, chat, { ...EMPTY_TURN, continues });
-    expect(input.includes('- Freigegeben: Mail an Ott.')).toBe(input.includes('„Mit Kuchentheke“'));
-    return input.includes('„Mit Kuchentheke“');
+    const isToldWish = input.includes('„Mit Kuchentheke“');
+    expect(input.includes('- Freigegeben: Mail an Ott.')).toBe(isToldWish);
+    // The mail may have failed after it was allowed.
+    expect(/getan oder versucht\..*\n(?:- .*\n)*- Mail an Vogt$/m.test(input)).toBe(isToldWish);
+    return isToldWish;
   };
   expect(await isTold()).toBe(true);
   await engine.runAgent(chat, 'Mach damit weiter');

@@ -36,7 +36,7 @@ const REPLAN_USD = 0.1;
 const NO_ANSWER = 'Neu planen hat nicht geklappt.';
 
 const ATTEMPTS =
-  'Das haben die Agenten in gescheiterten und ersetzten Schritten schon getan. Plan nichts davon noch einmal ein. Ist etwas ungewiss, soll der neue Schritt zuerst nachsehen:';
+  'Das haben die Agenten in gescheiterten und ersetzten Schritten getan oder versucht. Plan nicht noch einmal ein, was gelungen ist. Ist das ungewiss, soll der neue Schritt zuerst nachsehen:';
 
 const REPLAN_SCHEMA = schema(
   {

@@ -170,8 +170,8 @@ export function taskSource(engine: MemoryEngine, taskId: string): FinishedTask |
 }
 
 /**
- * Returns what a task without a result has done outside of Norvd, such as mails that went out, with an approval of their
- * own or under an earlier permission. Agents would repeat it when people ask for the rest.
+ * Returns what a task without a result has done or tried outside of Norvd, such as mails, with an approval of their own
+ * or under an earlier permission. Agents would repeat it when people ask for the rest.
  */
 export function doneInTask({ store }: Pick<MemoryEngine, 'store'>, taskId: string): string[] {
   const approved = store.messagesForTask(taskId).filter(isApproved);

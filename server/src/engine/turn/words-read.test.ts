@@ -3,6 +3,7 @@
 import { OWNER_ID } from '@norv/shared/team/people';
 import { expect, it, onTestFinished, vi } from 'vitest';
 import { putMessage, testAgent, testProject, testRound, testTask } from '#db/store/testing.ts';
+import { markCopy } from '#services/approval/handed-over.ts';
 import { mcpRequest } from '#services/tasks/tools/testing.ts';
 import { whenIdle } from '../chats/queue.ts';
 import type { WakeReason } from '../types.ts';
@@ -145,11 +146,14 @@ it("a promise can also be called off in the person's other chats and rounds with
   say(foreign, 'Unter uns', mia);
   say(store.newChat(agent.id, project, OWNER_ID).id, 'Schick nichts');
   say(store.newChat(agent.id, project, mia).id, 'Schick es mir');
+  const deleted = store.newChat(agent.id, null, OWNER_ID).id;
+  say(deleted, 'Geheim');
+  store.deleteChat(deleted);
   engine.wake(agent.id, reason);
   const { prompt } = await turn(1);
   expect(prompt).toContain('(an die Runde ‚Runde‘) Das Angebot entfällt');
   expect(prompt).toContain('(an dich im Projekt ‚Umbau‘) Schick nichts');
-  expect(prompt).not.toMatch(/lieber mir|Unter uns|es mir/);
+  expect(prompt).not.toMatch(/lieber mir|Unter uns|es mir|Geheim/);
 });
 
 it('a mere "Ja" comes with the question that it answers, from a round and from a call', async () => {
@@ -171,6 +175,19 @@ it('a mere "Ja" comes with the question that it answers, from a round and from a
   expect(prompt).toContain('(an die Runde ‚Runde‘, nach „Mia: Soll das Angebot über 40 Stück gehen?“) Ja\n');
   expect(prompt).toContain('(an die Runde ‚Runde‘) Bis morgen!');
   expect(prompt).toContain('(an Ben, nach „Zu 29 Euro?“) Ja, gern');
+});
+
+it('the question of an incognito colleague who has handed a request over reaches nobody else', async () => {
+  const { engine, chat, say, turn } = await withColleague();
+  const { agent: doc, chat: docs } = testAgent(engine.store, { name: 'Doc' });
+  engine.store.setAgentIncognito(doc.id, true);
+  markCopy(engine, say(chat.id, 'Mach einen Termin'), [docs.id]);
+  putMessage(engine.store, docs.id, { author: 'agent', agentId: doc.id, text: 'Wegen des Befunds?' });
+  say(docs.id, 'Ja');
+  engine.sendMessage(chat.id, 'Am besten morgen');
+  const { prompt } = await turn(1);
+  expect(prompt).toContain('(an Doc) Ja');
+  expect(prompt).not.toContain('Befund');
 });
 
 it('a correction that the prompt had to shorten holds the agent back', async () => {

@@ -289,7 +289,8 @@ function saidElsewhere(
   if (!person) return [];
   const joined = store.roundsOf(person);
   const others = [...store.chatIdsForAgent(agentId), ...store.groupIdsForAgent(agentId)].filter(
-    (id) => !known.has(id) && (joined.includes(id) || store.chat(id)?.userId === person),
+    (id) =>
+      !known.has(id) && !store.chatDeleted(id) && (joined.includes(id) || store.chat(id)?.userId === person),
   );
   return saidAfter(engine, others, after, { ownChat: chatId }).filter(
     ({ userId }) => !userId || userId === person,

@@ -27,7 +27,7 @@ import { userLabel } from '#services/people/profile.ts';
 import { quotedWords } from './later-words.ts';
 import type { UnreadNews } from './unread-news.ts';
 
-export type WordsEngine = Pick<Engine, 'store' | 'tasks' | 'runningCalls'>;
+export type WordsEngine = Pick<Engine, 'store' | 'tasks' | 'runningCalls' | 'memory'>;
 
 type Decision = Pick<ApprovalRow, 'messageId' | 'taskId' | 'decided'>;
 
@@ -131,7 +131,7 @@ export function openSentence(
  * for. People correct a part in its task, too.
  */
 export function saidAfter(
-  { store, runningCalls }: WordsEngine,
+  { store, runningCalls, memory }: WordsEngine,
   chats: readonly string[],
   after: Place,
   { taskId = null, ownChat = chats[0] }: { taskId?: string | null | undefined; ownChat?: string } = {},
@@ -142,9 +142,12 @@ export function saidAfter(
     const withoutSay = new Set(store.peopleWithoutSay(chatId));
     const said = store.saidAfter(chatId, after, WORDS_MAX, { taskId, delegator });
     const saidTo = chatId === ownChat ? null : listenerIn(store, chatId, agentId);
+    const listener = store.chat(chatId)?.agentId ?? null;
+    // What an incognito colleague has asked reaches nobody else.
+    const isHidden = ({ created }: Said) => listener !== agentId && memory.wasIncognito(listener, created);
     return said.map((one) => ({
       ...(one.userId && withoutSay.has(one.userId) ? ofFormerPerson(one, userLabel(store, one.userId)) : one),
-      ...(saidTo && { saidTo, after: one.after ?? writtenBefore(store, chatId, one) }),
+      ...(saidTo && { saidTo, after: isHidden(one) ? '' : (one.after ?? writtenBefore(store, chatId, one)) }),
     }));
   });
   const inCalls = [...runningCalls]

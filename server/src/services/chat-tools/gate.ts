@@ -44,6 +44,7 @@ export type ChatToolsEngine = Pick<
   | 'maskUserFor'
   | 'mcp'
   | 'media'
+  | 'memory'
   | 'mirror'
   | 'now'
   | 'ownFolders'

@@ -9,7 +9,7 @@ import type { Said } from '#db/store/words.ts';
 import { inertLine, resultBlock, WHOLE_RESULT_MAX } from '#prompts/result-block.ts';
 import { lines, sections } from '#prompts/text.ts';
 import { historyLines } from '#services/approval/later-words.ts';
-import { saidAfter } from '#services/approval/unread-words.ts';
+import { saidAfter, type WordsEngine } from '#services/approval/unread-words.ts';
 import type { ResultFile } from '#services/artifacts/result.ts';
 import { workSoFar } from '#services/tasks/prompts.ts';
 import { tasksOfStep } from './rows.ts';
@@ -17,7 +17,7 @@ import type { MissionsEngine } from './state.ts';
 
 type BriefEngine = Pick<
   MissionsEngine,
-  'artifacts' | 'config' | 'store' | 'chatExcerpt' | 'ownChatText' | 'tasks' | 'runningCalls'
+  'artifacts' | 'config' | 'store' | 'chatExcerpt' | 'memory' | 'ownChatText' | 'tasks' | 'runningCalls'
 >;
 
 const EXCERPT_MESSAGES = 8;
@@ -102,7 +102,7 @@ export function contextFor(engine: BriefEngine, mission: Mission, agentChat: str
  * agent, oldest first. They change a running mission there, days before the step begins that this concerns.
  */
 export function wordsSincePlan(
-  engine: Pick<MissionsEngine, 'store' | 'tasks' | 'runningCalls'>,
+  engine: WordsEngine,
   { chatId, messageId }: Mission,
   agentChat: string,
 ): Said[] {

@@ -13,6 +13,7 @@ export type MissionsEngine = Pick<
   | 'emit'
   | 'emitMessage'
   | 'harnessOrder'
+  | 'memory'
   | 'missions'
   | 'norvLimitNote'
   | 'norvRemaining'

@@ -166,7 +166,7 @@ it('a mere "Ja" comes with the question that it answers, from a round and from a
   say(round, 'Bis morgen!', OWNER_ID);
   const time = new Date().toISOString();
   const transcript = [
-    { role: 'agent', text: 'Zu 29 Euro?', time },
+    { role: 'agent', text: `${'Der Einkauf ist teurer. '.repeat(20)}Zu 29 Euro?`, time },
     { role: 'human', text: 'Ja, gern', time },
   ];
   putMessage(engine.store, bens.id, { author: 'agent', card: { type: 'call', transcript } });
@@ -174,7 +174,7 @@ it('a mere "Ja" comes with the question that it answers, from a round and from a
   const { prompt } = await turn(1);
   expect(prompt).toContain('(an die Runde ‚Runde‘, nach „Mia: Soll das Angebot über 40 Stück gehen?“) Ja\n');
   expect(prompt).toContain('(an die Runde ‚Runde‘) Bis morgen!');
-  expect(prompt).toContain('(an Ben, nach „Zu 29 Euro?“) Ja, gern');
+  expect(prompt).toMatch(/\(an Ben, nach „….* Zu 29 Euro\?“\) Ja, gern/);
 });
 
 it('the question of an incognito colleague who has handed a request over reaches nobody else', async () => {

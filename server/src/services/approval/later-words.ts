@@ -1,6 +1,7 @@
+import { endOf } from '@norv/shared/text';
 import { messageTimeText } from '#base/time/berlin-time.ts';
 import type { Said as SaidWords } from '#db/store/words.ts';
-import { indented, inertLine, shortInertLine } from '#prompts/result-block.ts';
+import { indented, inertLine } from '#prompts/result-block.ts';
 import { lines } from '#prompts/text.ts';
 import { Attachments } from '#services/files/attachments/index.ts';
 
@@ -37,7 +38,7 @@ export function quotedWords(words: readonly Omit<Said, 'created'>[]): string[] {
   const max = lengthMax(words);
   return words.map((said) => {
     const text = indented(Attachments.shortText(said), max);
-    const after = said.after ? `, nach „${shortInertLine(said.after, AFTER_MAX)}“` : '';
+    const after = said.after ? `, nach „${endOf(inertLine(said.after), AFTER_MAX)}“` : '';
     return said.saidTo ? `(an ${inertLine(said.saidTo)}${after}) ${text}` : text;
   });
 }

@@ -145,7 +145,7 @@ describe('the location in a project', () => {
     [
       'in a chat with tools',
       projectText(context(inData), false, null, null, true),
-      /^Dieser Chat gehört zum Projekt\. Im Projektordner \/p .* geändert zurück, ersetzt du sie dort/,
+      /^Dieser Chat gehört zum Projekt\. Im Projektordner \/p .* geändert zurück, ersetzt du sie dort.* inzwischen jemand anders geändert/,
     ],
     [
       'in a chat without',

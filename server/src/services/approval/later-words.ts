@@ -38,7 +38,7 @@ export function quotedWords(words: readonly Omit<Said, 'created'>[]): string[] {
   const max = lengthMax(words);
   return words.map((said) => {
     const text = indented(Attachments.shortText(said), max);
-    const after = said.after ? `, nach „${endOf(inertLine(said.after), AFTER_MAX)}“` : '';
+    const after = said.after ? `, nach „${endOf(inertLine(said.after), Math.min(AFTER_MAX, max))}“` : '';
     return said.saidTo ? `(an ${inertLine(said.saidTo)}${after}) ${text}` : text;
   });
 }

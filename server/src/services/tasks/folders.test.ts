@@ -174,10 +174,13 @@ test('the summary for a lost session contains what the person has said and decid
   card({ type: 'app-request', service: 'Gmail', status: 'rejected', hint: 'Ich rufe an' });
   card({ type: 'result', title: 'Angebot', content: 'Summe: 1.250,50 €', files: [], links: [] });
   for (let n = 1; n <= 6; n++) putMessage(store, chatId, { text: `Anderes Thema ${n}` });
+  const runId = store.startRun({ agentId: agent.id, chatId: null, kind: 'work', runtime: 'mock', taskId });
+  addStep(engine, { runId, taskId }, 'crm', 'communicate', 'Kontakt angelegt', 'auto');
 
+  // Some prompts cut the end of a long text, so hundreds of steps must not come before the person's words.
   const context = continuationContext(engine, taskId);
   expect(context).toMatch(
-    /„Welches Konto\?“: Das in Bonn.+Ohne Skonto.+Freigegeben: Mail an Kern.+ausgeführt: Mail an Wolf.+abgelehnt: Mail an Lutz.+Gmail nicht freischalten: Ich rufe an.+„Angebot“.+1\.250,50 €/s,
+    /„Welches Konto\?“: Das in Bonn.+Ohne Skonto.+Freigegeben: Mail an Kern.+ausgeführt: Mail an Wolf.+abgelehnt: Mail an Lutz.+Gmail nicht freischalten: Ich rufe an.+Kontakt angelegt.+„Angebot“.+1\.250,50 €/s,
   );
   expect(context).not.toContain('Vom Anbieter');
 });

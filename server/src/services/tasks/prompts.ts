@@ -257,7 +257,10 @@ function orderContext(
   );
 }
 
-/** The plan, the last steps, the person's words and the result of a task. Empty if it has none of them. */
+/**
+ * The plan, the person's words, the last steps and the result of a task. Empty if it has none of them. Some prompts cut
+ * the end of a long text, and a task can have changed hundreds of entries in an app.
+ */
 export function workSoFar(
   { store }: Pick<Engine, 'store'>,
   { id: taskId, chatId, plan: items }: Task,
@@ -268,9 +271,9 @@ export function workSoFar(
   const result = store.resultCard(taskId);
   return sections(
     plan.length > 0 && ['Plan:', ...plan].join('\n'),
-    steps.length > 0 && ['Letzte Schritte:', ...steps].join('\n'),
     told.length > 0 &&
       lines('Was der Nutzer in diesem Auftrag geschrieben und entschieden hat:', ...historyLines(told)),
+    steps.length > 0 && ['Letzte Schritte:', ...steps].join('\n'),
     result && lines(`Letztes Ergebnis „${inertLine(result.title)}“:`, resultBlock(result.content)),
   );
 }

@@ -310,6 +310,18 @@ test('a form whose entry was removed meanwhile is not saved', async () => {
 
 test.each([
   ['card', 'moved', { open: [{ id: 1 }, { id: 2 }], done: [] }, { open: [{ id: 2 }], done: [{ id: 1 }] }],
+  [
+    'card',
+    'deleted from a listed column',
+    { columns: [{ id: 'open', cards: [{ id: 1 }, { id: 2 }] }] },
+    { columns: [{ id: 'open', cards: [{ id: 2 }] }] },
+  ],
+  [
+    'card',
+    'moved between columns without ids',
+    { columns: [{ cards: [{ id: 1 }] }, { cards: [] }] },
+    { columns: [{ cards: [] }, { cards: [{ id: 1 }] }] },
+  ],
   ['day', 'deleted', { mo: { who: 'Ada' }, di: { who: 'Ben' } }, { di: { who: 'Ben' } }],
 ])('a form whose %s was %s meanwhile is not saved', async (_what, _how, before, after) => {
   const daemon = daemonWith(before);

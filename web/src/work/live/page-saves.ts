@@ -312,14 +312,19 @@ function idOf(entry: unknown): string | number | null {
 }
 
 /**
- * Returns where a form finds the entries of a value: by their ids, or in an object by their names, such as the days of a
- * plan. A card on a board also has another place once it is in another column.
+ * Returns where a form finds the entries of a value, at any depth: by their ids, or in an object by their names, such as
+ * the days of a plan. A card on a board also has another place once it is in another column.
  */
-function placesIn(value: unknown): string[] {
-  if (Array.isArray(value)) return value.map((entry) => String(idOf(entry)));
-  return Object.entries(isRecord(value) ? value : {}).flatMap(([name, part]) =>
-    Array.isArray(part) ? part.map((entry) => `${name} ${idOf(entry)}`) : isRecord(part) ? [name] : [],
-  );
+function placesIn(value: unknown, around = ''): string[] {
+  const parts: [string | number, unknown][] = Array.isArray(value)
+    ? value.map((entry, index) => [idOf(entry) ?? index, entry])
+    : Object.entries(isRecord(value) ? value : {}).filter(
+        ([, part]) => Array.isArray(part) || isRecord(part),
+      );
+  return parts.flatMap(([name, part]) => {
+    const place = `${around} ${name}`;
+    return [place, ...placesIn(part, place)];
+  });
 }
 
 const keyOf = (entry: unknown): string => String(idOf(entry) ?? textOf(entry));

@@ -49,8 +49,8 @@ export interface LiveFacts {
   unseen: string;
   /** Datasets that visitors of the page's read-only links cannot see yet. */
   unshared: readonly string[];
-  /** Schedules that a person must approve, because the agent is an observer (L0). */
-  schedules: readonly string[];
+  /** Triggers that wake nobody before a person has approved them. */
+  unapproved: readonly string[];
   /** Triggers that a person has paused, also under a former name. */
   paused: readonly string[];
   /** For a new page: the other pages of the agent and of the chat that have a webhook or a read-only link. */
@@ -59,7 +59,7 @@ export interface LiveFacts {
 
 export function liveHint({ schema }: Artifact, facts: LiveFacts): string {
   const { unknown, empty, keptWritable, lostTriggers, waiting, samples, held, unseen, unshared } = facts;
-  const { schedules, paused } = facts;
+  const { unapproved, paused } = facts;
   if (!schema) return '';
   const connected = facts.connected.map(({ id, title }) => `„${title}“ (id ${id})`);
   return [
@@ -78,8 +78,8 @@ export function liveHint({ schema }: Artifact, facts: LiveFacts): string {
     unseen && ` ${unseen}`,
     unshared.length > 0 &&
       ` Die Seite ist mit einem Nur-lesen-Link geteilt, und dessen Besucher sehen ${quoted(unshared)} noch nicht. Das gibt nur der Nutzer frei, mit „Mit teilen“ über der Seite — sag ihm das.`,
-    schedules.length > 0 &&
-      ` Zeitplan ${quoted(schedules)}: wartet auf die Freigabe des Nutzers im Viewer, weil du Beobachter (L0) bist — bis dahin weckt er dich nicht. Sag ihm das.`,
+    unapproved.length > 0 &&
+      ` Noch nicht aktiv: Trigger ${quoted(unapproved)} — weckt erst, wenn der Nutzer ihn unter „Live“ über der Seite einschaltet. Sag ihm das.`,
     paused.length > 0 &&
       ` Pausiert: Trigger ${quoted(paused)} — einschalten kann das nur der Nutzer, unter „Live“ über der Seite.`,
     connected.length > 0 &&

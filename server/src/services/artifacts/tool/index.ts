@@ -176,7 +176,7 @@ async function liveFacts(
     }
   }
   const triggers = live.triggerStates(live.artifact(artifact.id));
-  const schedules = triggers.filter(({ needsApproval, isObservers }) => needsApproval && isObservers);
+  const unapproved = triggers.filter(({ needsApproval, paused }) => needsApproval && !paused);
   const paused = triggers.filter((trigger) => trigger.paused && trigger.origin === 'agent');
   // In a round, people also ask an agent to improve the page of another one there.
   const isKnown = (page: Artifact) =>
@@ -193,7 +193,7 @@ async function liveFacts(
     held: live.heldText(artifact),
     unseen: live.unseenHint(artifact),
     unshared: live.unshared(artifact.id),
-    schedules: schedules.map(({ label }) => label),
+    unapproved: unapproved.map(({ label }) => label),
     paused: paused.map(({ label }) => label),
     connected: others.filter((page) => page.id !== artifact.id && outsideAccess(store, page).length > 0),
   };

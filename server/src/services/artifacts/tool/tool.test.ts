@@ -5,6 +5,7 @@ import { expect, it, vi } from 'vitest';
 import { testAgent, testRound, testTask } from '#db/store/testing.ts';
 import { testEngine } from '#engine/testing.ts';
 import { writeDataset } from '#services/live/datasets/write.ts';
+import { setMembers } from '#services/live/members.ts';
 import { configureHook } from '#services/live/share/hook.ts';
 import { type PageReview, REVIEW_PASSES } from '../review/types.ts';
 import { EXTERNAL_ARTIFACT_REFUSED } from '../types.ts';
@@ -135,7 +136,7 @@ it('returns a version for editing, whose content cannot end the surrounding bloc
 });
 
 it('explains a live page, switches it on and off, and refuses that for external runs', async () => {
-  const { call, toolFor, newestId, review, engine, agent } = scene();
+  const { call, toolFor, newestId, review, engine, store, agent } = scene();
   const page = { title: 'Plan', content: html('1') };
   const schema = JSON.stringify({ datasets: { karten: { writable: 'user' }, notizen: {} } });
   const outside = toolFor({ external: true });
@@ -154,6 +155,12 @@ it('explains a live page, switches it on and off, and refuses that for external 
   );
   const triggers = { morgens: { when: { schedule: 'täglich 07:00' }, instruction: 'Fass zusammen' } };
   expect(await call({ ...page, schema: { datasets: { karten: {} }, triggers } })).not.toContain('Trigger');
+  const ben = testAgent(store, { name: 'Ben' }).agent;
+  setMembers(engine.live, id, { add: [ben.id], remove: [] }, 'human');
+  const forBen = { ...triggers, zahlen: { ...triggers.morgens, agent: 'Ben' } };
+  expect(await call({ ...page, schema: { datasets: { karten: {} }, triggers: forBen } })).toContain(
+    ' Noch nicht aktiv: Trigger „zahlen“ — weckt erst, wenn',
+  );
   engine.live.setTriggerPaused(id, 'morgens', true);
   const renamed = { datasets: { karten: {} }, triggers: { frueh: triggers.morgens } };
   expect(await call({ ...page, schema: renamed })).toContain(' Pausiert: Trigger „frueh“ — einschalten');

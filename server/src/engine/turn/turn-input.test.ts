@@ -124,6 +124,9 @@ describe('the input of a turn', () => {
     expect(await input()).toContain(
       'weckt dich dann:\n- 24.09.26, 10:00: „Bahn“\n- 25.09.26, 10:00: „Zahnarzt“\nAbsagen kann sie nur der Nutzer',
     );
+    const round = testRound(store, OWNER_ID, [mia], [agent.id]);
+    store.createCommitment({ ...where, chatId: round, text: 'Wachs', ...due('26T08:00') });
+    expect(await input()).toMatch(/„Zahnarzt“\n.*„Wachs“ — aus einer Runde: .* dort schreiben muss\.\n/);
     expect(await input({ isWoken: true })).not.toContain('Zahnarzt');
     for (const { id } of store.commitments({ agentId: agent.id })) {
       store.updateCommitment(id, { status: 'cancelled' });

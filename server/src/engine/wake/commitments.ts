@@ -67,6 +67,13 @@ export function promiseText(promise: Commitment): string {
 }
 
 /**
+ * Ends the line of a promise from a round in the agent's other chats. Its wake-up reads no private words, because
+ * everybody in the round reads the answer.
+ */
+const IN_ROUND =
+  ' — aus einer Runde: Was der Nutzer dir hier dazu schreibt, weißt du dann nicht. Will er etwas daran ändern, sag ihm, dass er es dort schreiben muss.';
+
+/**
  * Builds the prompt block about the agent's promises whose time is still to come, limited to those that the principal
  * may see. Empty if there are none, unless people have called some off, on which the agent would still count.
  */
@@ -78,7 +85,11 @@ export function commitmentsText(
   const timed = (status: Commitment['status']) =>
     store
       .commitments({ agentId, status })
-      .flatMap(({ text, due, chatId }) => (due && store.inContext(chatId, principal) ? [{ text, due }] : []));
+      .flatMap(({ text, due, chatId }) =>
+        due && store.inContext(chatId, principal)
+          ? [{ text, due, place: store.isRound(chatId) && chatId !== principal ? IN_ROUND : '' }]
+          : [],
+      );
   const ahead = timed('open')
     .filter(({ due }) => Date.parse(due) > now().getTime())
     .sort((a, b) => a.due.localeCompare(b.due));
@@ -90,7 +101,7 @@ export function commitmentsText(
     '<commitments>',
     'Deine offenen Zusagen. Norvd weckt dich dann:',
     // The texts are whole, because an agent that only changes the time has to write them again.
-    ...ahead.map(({ text, due }) => `- ${shortTimeText(new Date(due))}: „${inertLine(text)}“`),
+    ...ahead.map(({ text, due, place }) => `- ${shortTimeText(new Date(due))}: „${inertLine(text)}“${place}`),
     'Absagen kann sie nur der Nutzer, mit „Absagen“ auf der Karte der Zusage. Will er eine verschieben, sagst du sie neu zu und bittest ihn, die alte abzusagen.',
     '</commitments>',
   );

@@ -36,7 +36,7 @@ import type { McpToolDef } from '#base/mcp/tool.ts';
 import { attempt } from '#db/attempt.ts';
 import { retryUntilStored } from '#db/outage.ts';
 import type { ListedMission } from '#prompts/blocks.ts';
-import { inertLine } from '#prompts/result-block.ts';
+import { inertLine, shortInertLine, WHOLE_RESULT_MAX } from '#prompts/result-block.ts';
 import { lines } from '#prompts/text.ts';
 import { doneInTask } from '#services/memory/archive/sources.ts';
 import type { PauseReason } from '#services/tasks/types.ts';
@@ -45,7 +45,7 @@ import { missionView } from './cards.ts';
 import * as decide from './decide.ts';
 import { checkCosts, holdStart } from './hold.ts';
 import { assignProposedAgents, proposeTool } from './plan.ts';
-import { replan, wishLine } from './replan.ts';
+import { replan } from './replan.ts';
 import { reopenStep, taskEnded } from './review.ts';
 import {
   activeMissionIds,
@@ -258,4 +258,9 @@ export class Missions {
     const later = new Promise<void>((resolve) => setImmediate(resolve));
     this.track(later.then(() => retryUntilStored(() => checkCosts(this.#engine, task))));
   }
+}
+
+/** A question of a mission with the wish that the person has written on its card. */
+function wishLine({ card: { text, answer } }: ReturnType<typeof checksWithWish>[number]): string {
+  return `- Auf „${inertLine(text)}“: „${shortInertLine(answer, WHOLE_RESULT_MAX)}“`;
 }

@@ -153,6 +153,25 @@ it('a change by the person also changes the goal that later steps read and are c
   expect(scene.notes().at(-1)).toMatch(/^Vorhaben erreicht: „Konzert für 80 Gäste“/);
 });
 
+it('a new plan knows what the person has written in the conversation and on cards since the plan', async () => {
+  const scene = await missionScene();
+  const { engine, chat, runtime } = scene;
+  const plans: string[] = [];
+  runtime.structured = ({ jsonSchema, prompt }) => {
+    if (!asksForReplan(jsonSchema)) return undefined;
+    plans.push(prompt);
+    return { action: 'replan', steps: [{ key: 'x', title: 'X', brief: 'x', agent: 'ben' }] };
+  };
+  await scene.begin('A!', 'B < A');
+  await whenIdle(engine);
+  engine.sendMessage(chat.id, 'Das Schild doch 150 x 60', undefined, { userId: OWNER_ID });
+  await whenIdle(engine);
+  scene.decide('change', 'Ja, so wie geschrieben');
+  await whenIdle(engine);
+  expect(plans).toHaveLength(1);
+  expect(plans[0]).toMatch(/: Das Schild doch 150 x 60\n.*: \(auf „‚A‘.*“\) Ja, so wie geschrieben\n/);
+});
+
 it('a step that is under way has to read a wish on a card before it acts, and its successors know it', async () => {
   const waiting = new Map<string, (result: string) => void>();
   const scene = await missionScene((title) => new Promise((end) => waiting.set(title, end)));
@@ -218,7 +237,7 @@ it('a wish is still known when the person has answered a question about it', asy
     scene.decide('change', wish);
   }
   await whenIdle(scene.engine);
-  expect(prompts.at(-1)).toMatch(/„Nur 80 Gäste, und ein anderer Saal“\n.* Welcher Saal\?“: „Der kleine“/);
+  expect(prompts.at(-1)).toMatch(/“\) Nur 80 Gäste, und ein anderer Saal\n.* Welcher Saal\?“\) Der kleine\n/);
 });
 
 it.each(['card', 'task'])('a second try on the %s goes on with a step that got stuck', async (place) => {

@@ -13,9 +13,11 @@ import { singleLine, truncate } from '@norv/shared/text';
 import { schema, text } from '#base/mcp/schema.ts';
 import { retryUntilStored } from '#db/outage.ts';
 import type { Store } from '#db/store/index.ts';
-import { inertLine, inertText, shortInertLine, WHOLE_RESULT_MAX } from '#prompts/result-block.ts';
+import type { Said } from '#db/store/words.ts';
+import { inertLine, inertText } from '#prompts/result-block.ts';
 import { lines, sections, sentences } from '#prompts/text.ts';
-import { attemptsText } from './brief.ts';
+import { historyLines } from '#services/approval/later-words.ts';
+import { attemptsText, wordsSincePlan } from './brief.ts';
 import { cancelLater } from './cancelled-tasks.ts';
 import { askHowToGoOn, outdate, postSystemLine, refreshMissionCard } from './cards.ts';
 import { cheapRun } from './helper-run.ts';
@@ -273,7 +275,7 @@ function replanPrompt(
     .filter((agent) => !agent.incognito && engine.chatObstacle(agent, mission.chatId) === null);
   const failed = steps.find(({ id }) => id === failedStepId);
   const replaced = steps.filter(isReplaceable);
-  const wishes = checksWithWish(store, mission);
+  const told = wordsWithQuestions(engine, mission);
   const attempts = attemptsText(engine, mission);
   return sections(
     `Ziel: ${inertText(mission.goal)}`,
@@ -290,20 +292,25 @@ function replanPrompt(
     failed &&
       `Gescheitert: [${keys.get(failed.id)}] ${inertText(failed.title)} (Agent: ${failed.agentName}) — Grund: ${inertText(truncate(singleLine(reason), 600))}`,
     attempts && sections(ATTEMPTS, attempts),
-    // The newest answer can be a single word that only makes sense with the wishes before it.
-    wishes.length > 0 &&
+    told.length > 0 &&
       lines(
-        'Was der Auftraggeber in diesem Vorhaben auf Fragen geschrieben hat, das Neueste zuletzt. Es gilt weiter, aber plan nichts davon ein, was schon erledigt ist:',
-        ...wishes.map(wishLine),
+        'Das hat der Auftraggeber seit dem Plan im Gespräch und auf Fragen geschrieben, das Neueste zuletzt. Was davon zum Vorhaben gehört, gilt auch gegen die bisherigen Aufträge. Plan ein, was davon noch niemand getan hat, aber nichts, was schon erledigt ist:',
+        inertText(lines(...historyLines(told))),
       ),
     guidance.length > 0 && `Hinweis des Auftraggebers: ${inertText(guidance.join('\n'))}`,
     `Bisher verbraucht: ${fmtEur(mission.costEur)}.`,
   );
 }
 
-/** A question of a mission with the wish that the person has written on its card. */
-export function wishLine({ card: { text, answer } }: ReturnType<typeof checksWithWish>[number]): string {
-  return `- Auf „${inertLine(text)}“: „${shortInertLine(answer, WHOLE_RESULT_MAX)}“`;
+/** What the person has written since the plan. An answer can be a single word that only makes sense with its question. */
+function wordsWithQuestions(engine: MissionsEngine, mission: Mission): Said[] {
+  const questions = new Map(
+    checksWithWish(engine.store, mission).map(({ messageId, card }) => [messageId, card.text]),
+  );
+  return wordsSincePlan(engine, mission, mission.chatId).map((said) => {
+    const question = questions.get(said.id ?? '');
+    return question ? { ...said, text: `(auf „${inertLine(question)}“) ${said.text}` } : said;
+  });
 }
 
 function stepLine(step: MissionStep, keys: ReadonlyMap<string, string>): string {

@@ -170,6 +170,7 @@ it('a new plan knows what the person has written in the conversation and on card
   await whenIdle(engine);
   expect(plans).toHaveLength(1);
   expect(plans[0]).toMatch(/: Das Schild doch 150 x 60\n.*: \(auf „‚A‘.*“\) Ja, so wie geschrieben\n/);
+  expect(plans[0]).toMatch(/Ende des Gesprächs:\n[\s\S]*: Das Schild doch 150 x 60\n.*: Gut\.\n/);
 });
 
 it('a step that is under way has to read a wish on a card before it acts, and its successors know it', async () => {

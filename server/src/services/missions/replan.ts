@@ -17,7 +17,7 @@ import type { Said } from '#db/store/words.ts';
 import { inertLine, inertText } from '#prompts/result-block.ts';
 import { lines, sections, sentences } from '#prompts/text.ts';
 import { historyLines } from '#services/approval/later-words.ts';
-import { attemptsText, wordsSincePlan } from './brief.ts';
+import { attemptsText, ceoName, wordsSincePlan } from './brief.ts';
 import { cancelLater } from './cancelled-tasks.ts';
 import { askHowToGoOn, outdate, postSystemLine, refreshMissionCard } from './cards.ts';
 import { cheapRun } from './helper-run.ts';
@@ -293,9 +293,15 @@ function replanPrompt(
       `Gescheitert: [${keys.get(failed.id)}] ${inertText(failed.title)} (Agent: ${failed.agentName}) — Grund: ${inertText(truncate(singleLine(reason), 600))}`,
     attempts && sections(ATTEMPTS, attempts),
     told.length > 0 &&
-      lines(
-        'Das hat der Auftraggeber seit dem Plan im Gespräch und auf Fragen geschrieben, das Neueste zuletzt. Was davon zum Vorhaben gehört, gilt auch gegen die bisherigen Aufträge. Plan ein, was davon noch niemand getan hat, aber nichts, was schon erledigt ist:',
-        inertText(lines(...historyLines(told))),
+      sections(
+        lines(
+          'Das hat der Auftraggeber seit dem Plan im Gespräch und auf Fragen geschrieben, das Neueste zuletzt. Was davon zum Vorhaben gehört, gilt auch gegen die bisherigen Aufträge:',
+          inertText(lines(...historyLines(told))),
+        ),
+        lines(
+          `Plan davon nichts ein, was schon erledigt ist oder ${ceoName(engine)} (CEO) selbst übernommen oder vergeben hat. Das Ende des Gesprächs:`,
+          inertText(engine.chatExcerpt(mission.chatId)),
+        ),
       ),
     guidance.length > 0 && `Hinweis des Auftraggebers: ${inertText(guidance.join('\n'))}`,
     `Bisher verbraucht: ${fmtEur(mission.costEur)}.`,

@@ -187,9 +187,10 @@ test.each<{
     later: { ...transfer, purpose: 'Reinigung am 09.02.' },
   },
   {
-    name: 'none for something else',
-    earlier: { ...transfer, bic: 'INGDDEFF500', purpose: 'Anzahlung' },
-    later: { ...transfer, bic: 'INGDDEFF500', purpose: 'Restzahlung' },
+    name: 'one without an invoice in other words',
+    earlier: { ...transfer, purpose: 'Miete Februar 2027' },
+    later: { ...transfer, purpose: 'Praxisräume Februar' },
+    mark: AGAIN,
   },
   { name: 'one made before its app got another name', isRenamed: true, mark: AGAIN },
   { name: 'one whose sum was changed', change: { amount: 90 }, mark: AGAIN },

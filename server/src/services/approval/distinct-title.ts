@@ -147,20 +147,20 @@ function isSamePayment(one: PaymentCall, other: PaymentCall): boolean {
   return (
     hasSameArguments(one.input, other.input) ||
     hasSameArguments(withoutToday(one), withoutToday(other)) ||
-    paysSameInvoice(one.input, other.input)
+    transfersAgain(one.input, other.input)
   );
 }
 
 /**
- * Whether two calls transfer the same sum to the same account, and the purpose of one has no other numbers than that of
- * the other. Agents that read the same invoice for two people name its payee and its purpose in different words.
+ * Whether two calls transfer the same sum to the same account, and their purposes have no numbers that tell them apart.
+ * Agents that two people ask for the same payment name its payee and its purpose in different words.
  */
-function paysSameInvoice(one: unknown, other: unknown): boolean {
+function transfersAgain(one: unknown, other: unknown): boolean {
   const [first, second] = [transferOf(one), transferOf(other)];
   if (!first.sum || first.sum !== second.sum || first.accounts !== second.accounts) return false;
   const [fewer = [], more = []] = [first.numbers, second.numbers].sort((a, b) => a.length - b.length);
   // Each number counts once: "02.02." is not a part of "09.02.".
-  return fewer.length > 0 && withoutEqual(fewer, more, String).length === 0;
+  return withoutEqual(fewer, more, String).length === 0;
 }
 
 /** What tells a transfer from others, however its texts are worded. Without an account, it has no sum. */

@@ -1,5 +1,6 @@
 import { extname, posix } from 'node:path';
 import type { AttachmentKind } from '@norv/shared/records/message';
+import { slugOf } from '@norv/shared/slug';
 import { cut } from '@norv/shared/text';
 
 /**
@@ -126,6 +127,17 @@ export function likeliestFirst<T extends { name: string }>(name: string, files: 
 export function addedWords(name: string, other: string): string[] {
   const known = wordsOf(other);
   return wordsOf(name).filter((word) => !known.includes(word));
+}
+
+/**
+ * Whether a file is called after the owner of a mail address: "Angebot Möller.pdf" after "jo@moeller.example", but not
+ * "Rechnung.pdf" after "rechnung@ott.example".
+ */
+export function isNamedAfter(name: string, addresses: readonly string[]): boolean {
+  const parts = new Set(addresses.flatMap((address) => slugOf(address).split('-')));
+  const words = wordsOf(name);
+  const named = words.filter((word) => parts.has(slugOf(word)));
+  return named.length > 0 && named.length < words.length;
 }
 
 function wordsOf(name: string): string[] {

@@ -326,6 +326,17 @@ test('the report that a routine has made this week is no answer to the last word
   expect(newer()).toEqual({ name: NAME, created: at('10:12'), by: 'Ben', attachmentId: expect.anything() });
 });
 
+test('a file that is called after its recipient was corrected in a chat that has never had it', async () => {
+  const { ben, clara, say, file, planned, newer } = scene();
+  say(clara.chat.id, '10:05', 'Egli bekommt nur 8 Stunden, mach das Angebot neu');
+  await file('agent', clara, '10:12', 'neu', { name: 'Angebot Egli.pdf' });
+  const old = planned('alt', 'Angebot Egli.pdf');
+  expect(newer(ben.chat.id, [old])).toMatchObject({ created: at('10:12'), by: 'Clara' });
+  expect(newer(ben.chat.id, [old], 'jo@ott.example')).toBeUndefined();
+  await file('agent', clara, '10:15', 'Köln');
+  expect(newer(ben.chat.id, [planned()], 'angebot@egli.example'), 'its name names nobody').toBeUndefined();
+});
+
 /** Posts a card that asks to send the file to another customer. */
 function sendsToKoeln(store: Store, agentId: string, file: PlannedFile) {
   const input = { to: 'Jo <jo@koeln.example>' };

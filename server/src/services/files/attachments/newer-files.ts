@@ -5,7 +5,8 @@
  * People rename what they correct, and files for different customers often share a name. What tells them apart is what
  * each was made for (`orderOf`). A newer file counts as a version of this one
  * - if its name may be that of a version (`versionTest`),
- * - if it is from a place that knows this one: the same chat, project or task, or a chat that has had this very file,
+ * - if it is from a place that knows this one: the same chat, project or task, or a chat that has had this very file.
+ *   Files that are called after the recipient may be from any chat, because people ask for a correction where they are,
  * - if it was asked for when this one or its draft was there already (`isAskedLater`),
  * - and if nothing tells that it is for somebody else (`isForOthers`). In doubt, people see the card and decide.
  */
@@ -27,7 +28,7 @@ import { approvalFilesKey, type PlannedFile } from '#services/approval/policy/pl
 import { newerResults } from '#services/tasks/files.ts';
 import { asText } from '#services/text.ts';
 import { SEARCHED_MAX } from './limits.ts';
-import { addedWords, haveSameWords, likeliestFirst, versionTest } from './names.ts';
+import { addedWords, haveSameWords, isNamedAfter, likeliestFirst, versionTest } from './names.ts';
 import { customerIn, type Order, orderOf, originOf } from './origins.ts';
 import { storedFile } from './read.ts';
 import { ATTACHMENTS } from './write.ts';
@@ -113,8 +114,9 @@ interface Older {
 
 /** The newest other version of the file. `named` are all files that may be versions by their names, newest first. */
 function newerThan(search: Search, file: PlannedFile, named: readonly NamedFile[]): NewerFile | null {
-  const { engine, sent } = search;
+  const { engine, sent, input } = search;
   const { store } = engine;
+  const isForRecipient = isNamedAfter(file.name, inputRecipients(input));
   const copiesOf = (content: Content) => named.filter((one) => hasSameContent(search, one, content));
   const copies = copiesOf(file);
   const source = sourceOf(engine, copies);
@@ -145,7 +147,8 @@ function newerThan(search: Search, file: PlannedFile, named: readonly NamedFile[
     if (other.created <= time || goesOut(other)) return false;
     const others = copiesOf(other);
     if (other !== sourceOf(engine, others)) return false;
-    if (!others.some(({ isHere, chatId }) => isHere || knownIn.has(chatId))) return false;
+    const isForSame = isForRecipient && haveSameWords(other.name, file.name);
+    if (!isForSame && !others.some(({ isHere, chatId }) => isHere || knownIn.has(chatId))) return false;
     const order = orderOf(store, other);
     return isAskedLater(search, older, other, order) && !isForOthers(search, older, other, others, order);
   });

@@ -117,10 +117,16 @@ export function haveSameWords(name: string, other: string): boolean {
   return addedWords(name, other).length === 0 && addedWords(other, name).length === 0;
 }
 
-/** Moves the files with the same words in their names to the front: "Angebot Ott" may be no version of "Angebot". */
+/**
+ * Moves the likeliest versions of a file to the front: "Angebot Ott" may be no version of "Angebot", and the PDF of a Word
+ * file was perhaps made from the old text.
+ */
 export function likeliestFirst<T extends { name: string }>(name: string, files: readonly T[]): T[] {
-  const isLikely = (file: T) => haveSameWords(file.name, name);
-  return [...files.filter(isLikely), ...files.filter((file) => !isLikely(file))];
+  const doubts = (other: string) => {
+    if (!haveSameWords(other, name)) return 2;
+    return extname(other).toLowerCase() === extname(name).toLowerCase() ? 0 : 1;
+  };
+  return [...files].sort((one, other) => doubts(one.name) - doubts(other.name));
 }
 
 /** The words of a file's name that are not in another one, except those that only tell versions apart. */

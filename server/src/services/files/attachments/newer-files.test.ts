@@ -411,6 +411,18 @@ test('a newer file of the same name goes before even newer ones with more words 
   expect(newer()).toMatchObject({ name: NAME, created: at('10:07') });
 });
 
+test('the PDF of the old version does not hide the newer file', async () => {
+  const { engine, store, ben, file, newer } = scene();
+  const project = testProject(store, 'prj_1');
+  statement(store.db, 'UPDATE chats SET project_id = ? WHERE id = ?').run(project, ben.chat.id);
+  await file('agent', ben, '10:12', 'alt als PDF', { name: 'Angebot.pdf' });
+  expect(newer()).toMatchObject({ name: 'Angebot.pdf' });
+  writeResult(engine, 'neu', '10:05');
+  expect(newer()).toMatchObject({ path: `results/${NAME}` });
+  await file('human', ben, '10:07', 'neuer');
+  expect(newer()).toMatchObject({ name: NAME, created: at('10:07') });
+});
+
 test('the project of a file is also asked if the file is sent from a chat outside it', async () => {
   const { engine, store, ben, clara, file, planned } = scene();
   const project = testProject(store, 'prj_1');

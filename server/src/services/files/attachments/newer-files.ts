@@ -155,15 +155,16 @@ function newerThan(search: Search, file: PlannedFile, named: readonly NamedFile[
   const inProject = projectVersions(search, file, known, time);
   // Versions that were also shown in a chat have been judged above. Nothing tells what the others were made for: beside
   // "Angebot Ott", the same task may have just saved "Angebot Ott Kalkulation".
-  const changed = inProject.find(
+  const changed = likeliestFirst(file.name, inProject).find(
     (one) =>
       haveSameWords(one.name, file.name) &&
       !goesOut(one) &&
       copiesOf(one).length === 0 &&
       !wentToOthers(search, one),
   );
-  const isLikelier = !newest || !haveSameWords(newest.name, file.name);
-  if (changed && (isLikelier || changed.created > newest.created)) {
+  const found = [changed, newest].filter((one) => one !== undefined);
+  found.sort((one, other) => (one.created < other.created ? 1 : -1));
+  if (changed && likeliestFirst(file.name, found)[0] === changed) {
     const { name, created, place } = changed;
     return { name, created, origin: `im Projekt unter ${place.path}`, ...place };
   }

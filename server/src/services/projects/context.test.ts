@@ -107,13 +107,14 @@ Unten
 
     const syncedAt = '2026-09-03T07:05:00+02:00';
     const state = { branch: null, dirty: true, ahead: 0, behind: 2 };
-    const status = { syncedAt, online: false, git: state, error: null, pending: 0, rejected: [], stays: [] };
+    const paths = { conflicts: ['Aufbau.md'], rejected: [], stays: [] };
+    const status = { syncedAt, online: false, git: state, error: null, pending: 0, ...paths };
     engine.mirror.status = () => status as unknown as MirrorStatus;
     engine.mirror.answer = () =>
       mirrorAnswer(engine.mirror.status(far.id), 'MacBook', () => '03.09.26, 07:05');
     engine.projectGit.openBranches = () => [{ name: 'norv/x', title: 'Test', agent: 'Ada' } as NorvBranch];
     expect(location(far.id)).toMatch(
-      /MacBook ist offline — das ist der Stand vom 03\.09\.26, 07:05\. .* Git am Mac: Branch \(detached\), offene Änderungen, origin ist 2 Commits weiter\. Offene .*: norv\/x \(„Test“, Ada\) — /,
+      /MacBook ist offline — das ist der Stand vom 03\.09\.26, 07:05\. .*nicht übernommen wurde: Aufbau\.md\. .* Git am Mac: Branch \(detached\), offene Änderungen, origin ist 2 Commits weiter\. Offene .*: norv\/x \(„Test“, Ada\) — /,
     );
 
     const run = { folder: '/klon', branch: 'norv/y', base: 'main', note: 'Hinweis' };

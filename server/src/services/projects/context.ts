@@ -1,6 +1,6 @@
 /** Builds the project block of a system prompt: the briefings of the project and its parents, and its memory. */
 
-import type { MirrorAnswer } from '@norv/shared/mirror-answer';
+import { listed, type MirrorAnswer } from '@norv/shared/mirror-answer';
 import type { MirrorStatus, NorvBranch, Project } from '@norv/shared/records/project';
 import type { Principal } from '@norv/shared/team/people';
 import { escapeHtml } from '@norv/shared/text';
@@ -132,6 +132,9 @@ function mirrorText(status: MirrorStatus | null, answer: MirrorAnswer | null): s
     // A time would change with each sync, and a chat's next message then brings all instructions again.
     answer.isCurrent ? 'Der Spiegel ist abgeglichen.' : answer.state,
     !answer.isCurrent && 'Sag das dazu, wenn dein Ergebnis davon abhängt.',
+    // The chat of the task was told of the conflict, but any agent of the project may send the file.
+    status.conflicts.length > 0 &&
+      `Daneben liegt mit der Endung .conflict-norv noch die Fassung eines Agenten, die nicht übernommen wurde: ${inertLine(listed(status.conflicts))}. Lies sie, bevor du die Datei benutzt oder verschickst, und sag dem Nutzer vorher, was in der Datei davon fehlt.`,
     status.lacksFolders &&
       'Leere Ordner von dort fehlen im Spiegel, etwa in einer Vorlage für neue Akten: Kopierst du sie, sag das dazu.',
     `Deine Änderungen ${answer.delivery}.`,

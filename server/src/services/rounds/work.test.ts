@@ -130,13 +130,16 @@ it('limits what its lead has done to the levels of all who have spoken', async (
   expect(chains()).toEqual([expect.arrayContaining(others)]);
 });
 
-it('names its time limit as the people in Berlin have set it', async () => {
+it.each([
+  { now: '2026-10-05T11:00:01.000Z', time: '13:00' },
+  { now: '2026-10-06T06:10:00.000Z', time: 'Mo., 05.10., 13:00' },
+])('names its time limit as the people in Berlin have set it: $time', async ({ now, time }) => {
   const { engine, chatId, clock, write, notes } = workScene(() => 'Gut.');
   updateRound(engine, chatId, { deadline: '2026-10-05T11:00:00.000Z' });
-  clock.now = new Date('2026-10-05T11:00:01.000Z');
+  clock.now = new Date(now);
   write('@Emil los');
   await whenIdle(engine);
-  expect(notes().at(-1)).toContain('Die Zeitgrenze der Arbeitsrunde (13:00) ist erreicht.');
+  expect(notes().at(-1)).toContain(`Die Zeitgrenze der Arbeitsrunde (${time}) ist erreicht.`);
 });
 
 it.each([

@@ -7,7 +7,7 @@ import {
   GROUP_WORK_PINGPONG,
   type GroupMember,
 } from '@norv/shared/records/round';
-import { clockTimeText } from '#base/time/berlin-time.ts';
+import { untilText } from '#base/time/berlin-time.ts';
 import { readBudgetSettings } from '#services/budget/settings.ts';
 import { agentName } from '../people.ts';
 import type { RoundsEngine } from '../types.ts';
@@ -108,7 +108,8 @@ function workPosts({ isWork, posts, newPosts }: Moment): Pause | null {
 function deadline({ engine, chatId, isWork }: Moment): Pause | null {
   const end = isWork ? engine.store.groupWork(chatId).deadline : null;
   if (!end || Date.parse(end) > engine.now().getTime()) return null;
-  const time = clockTimeText(new Date(end));
+  // The round may have waited for an answer over the weekend.
+  const time = untilText(new Date(end), engine.now());
   return { reason: 'time', text: `Die Zeitgrenze der Arbeitsrunde (${time}) ist erreicht.` };
 }
 

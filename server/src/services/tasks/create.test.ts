@@ -79,6 +79,32 @@ test("an agent reads before it acts how people have corrected a colleague's part
   expect(unreadByTask(engine, offer.id)).toMatchObject([{ text: 'Doch Gold' }, { text: '2 m²' }]);
 });
 
+test('agents to whom work was given from one conversation read what people correct with one of them', () => {
+  const { engine, store, agent, chat } = taskScene();
+  const give = (name: string, incognito = false) => {
+    const worker = testAgent(store, { name });
+    if (incognito) store.setAgentIncognito(worker.agent.id, true);
+    const delegation = { by: agent.id, sourceChatId: chat.id, sourceMessage: null };
+    const to = store.agent(worker.agent.id) ?? worker.agent;
+    const task = engine.tasks.create(to, worker.chat.id, { title: name }, null, '', delegation, {});
+    const card = { type: 'task', taskId: task.id };
+    putMessage(store, chat.id, { author: 'agent', agentId: agent.id, taskId: task.id, card });
+    return {
+      task,
+      say: (text: string) => putMessage(store, worker.chat.id, { created: '2999-01-01', text }),
+    };
+  };
+  const [plan, doctor, mail] = [give('Ben'), give('Doc', true), give('Mia')];
+  plan.say('Erst Donnerstag');
+  doctor.say('Unter uns');
+  expect(unreadByTask(engine, mail.task.id)).toMatchObject([{ text: 'Erst Donnerstag' }]);
+  mail.say('Nur 80 Euro');
+  expect(unreadByTask(engine, plan.task.id)).toMatchObject([
+    { text: 'Erst Donnerstag' },
+    { text: 'Nur 80 Euro' },
+  ]);
+});
+
 test('a project chat without a topic is named after its first task', () => {
   const { engine, store, agent, chat } = taskScene();
   const inProject = store.newChat(agent.id, testProject(store, 'prj_a'), 'usr_owner');

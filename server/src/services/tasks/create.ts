@@ -16,7 +16,7 @@ import { isMarkedStopped, queuePrompt, unqueuePrompts, type WaitingPrompt } from
 import type { TasksEngine } from './state.ts';
 import { emitTask, mustTask } from './status.ts';
 import type { TaskDelegation, TaskFlags } from './types.ts';
-import { writeOrderedIn } from './words.ts';
+import { orderedIn, writeOrderedIn } from './words.ts';
 
 const TITLE_MAX = 120;
 
@@ -117,6 +117,23 @@ function delegatedHere(
 }
 
 /**
+ * Lets the agents to whom work was given from one conversation read each other's chats. People correct there what
+ * concerns them all, such as a date that one plans and another writes to a customer. Incognito agents and tasks from
+ * outside have no part in it.
+ */
+function shareWords(engine: TasksEngine, task: Task, { by, sourceChatId }: TaskDelegation): void {
+  const others = delegatedIn(engine, by, sourceChatId).filter(
+    ({ id, agentId }) =>
+      agentId && !engine.store.agent(agentId)?.incognito && !engine.tasks.externalOrigin(id),
+  );
+  const chats = others.flatMap(({ chatId }) => chatId ?? []);
+  writeOrderedIn(engine, task, [...orderedIn(engine, task), ...chats]);
+  for (const other of others) {
+    writeOrderedIn(engine, other, [...orderedIn(engine, other), task.chatId ?? []].flat());
+  }
+}
+
+/**
  * Stores the task with its markers and first prompt. Call in a transaction, because a task without its markers would
  * run with the owner's rights.
  */
@@ -150,6 +167,7 @@ function storeTask(engine: TasksEngine, request: NewTaskRequest, firstPrompt: Wa
   const isOwn = !delegation && !request.flags.external;
   const others = isOwn ? correctedIn(engine, chatId, sourceMessage) : chatsBefore(engine, sourceMessage);
   writeOrderedIn(engine, task, [sourceChatId, resultChats, others].flat());
+  if (delegation && !agent.incognito && !request.flags.external) shareWords(engine, task, delegation);
   queuePrompt(store, taskId, firstPrompt);
   const card = store.addMessage({
     chatId,

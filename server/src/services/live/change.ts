@@ -197,12 +197,25 @@ function placeLines(before: readonly unknown[], after: readonly unknown[], forme
     [...places.values()].flatMap((left) => left.map(([place]) => place)).sort((a, b) => a - b),
   );
   const lines = added.map(([place, entry]) => {
-    const [name, previous] = [`Eintrag ${place + 1}`, before[place]];
-    if (!isRecord(previous) || !isRecord(entry) || !removed.delete(place))
-      return `+ ${name} neu: ${short(entry)}`;
-    return `~ ${name}: ${fieldLines(previous, entry, former).join(', ')}`;
+    // Entries move up when others are deleted. In a list that was replaced, comparing all of them would take too long.
+    const candidates = removed.size > MAX_LINES ? [place] : [place, ...removed];
+    const from = candidates.find((one) => removed.has(one) && isEdited(before[one], entry));
+    if (from === undefined) return `+ Eintrag ${place + 1} neu: ${short(entry)}`;
+    removed.delete(from);
+    return `~ Eintrag ${place + 1}: ${fieldLines(fields(before[from]), fields(entry), former).join(', ')}`;
   });
   return [...lines, ...[...removed].map((place) => `- ${short(before[place])} entfernt`)];
+}
+
+/**
+ * Whether `after` is the same entry without an id, in which people have changed something. Another customer's message
+ * that has taken its place has few fields in common with it. What is in a column or a day says nothing about that.
+ */
+function isEdited(before: unknown, after: unknown): boolean {
+  if (!isRecord(before) || !isRecord(after)) return false;
+  const own = Object.entries(before).filter(([, value]) => !isRecord(value) && !Array.isArray(value));
+  const kept = own.filter(([name, value]) => jsonText(value) === jsonText(ownEntry(after, name)));
+  return kept.length * 2 >= own.length;
 }
 
 function fieldLines(before: Fields, after: Fields, former: FormerStates): string[] {

@@ -160,6 +160,22 @@ test('a change names the new messages of a contact form, which have no ids', () 
   expect(lines([first, second], [second])).toEqual([`- ${start(1)} entfernt`]);
 });
 
+test('a new message is not taken for a changed one whose place it has, nor a changed one that has moved up for a new one', () => {
+  const [ole, nils, ida] = ['Ole', 'Nils', 'Ida'].map((name, nr) => ({
+    name,
+    phone: `0151 ${nr}`,
+    day: 'Mo',
+  }));
+  expect(describeChange([ole, nils], [ole, ida])).toBe(
+    '+ Eintrag 2 neu: {"name":"Ida","phone":"0151 2","day":"Mo"}\n- {"name":"Nils","phone":"0151 1","day":"Mo"} entfernt',
+  );
+  expect(describeChange([ole, nils, ida], [nils, { ...ida, called: true }])).toBe(
+    '~ Eintrag 2: called null → true\n- {"name":"Ole","phone":"0151 0","day":"Mo"} entfernt',
+  );
+  const days = (who: string) => [{ tasks: [{ id: 1, who, note: 'x'.repeat(90) }] }];
+  expect(describeChange(days('Levi'), days('Jule'))).toBe('~ Eintrag 1: tasks (~ id 1: who "Levi" → "Jule")');
+});
+
 test('extracts a value from a tool’s answer', () => {
   const text = (...texts: string[]) => ({ content: texts.map((part) => ({ type: 'text', text: part })) });
   expect(appValue(text(' [1,', '2]'), 'length')).toMatchObject({ ok: true, value: 2 });

@@ -146,6 +146,18 @@ describe('who speaks', () => {
     );
   });
 
+  it('is chosen by a moderator that knows of a request which the next message has overtaken', async () => {
+    const { engine, write, helperRuns } = roundScene(undefined, { people: ['Tom', 'Mia'] });
+    write('Paula, wie viele Anzeigen fehlen noch?', 'Mia');
+    write('Mia, Kaffee um zehn?', 'Tom');
+    await whenIdle(engine);
+    const run = helperRuns().at(-1);
+    expect(run?.prompt).toMatch(/Mia: Paula, wie viele.*Letzte Nachricht: Mia, Kaffee um zehn\?$/s);
+    expect(run?.system).toMatch(
+      /wähle niemanden\..* Ausnahme: .*weiter oben .* noch niemand darauf eingegangen/,
+    );
+  });
+
   it('is chosen by a moderator that knows which agents do not read the round', async () => {
     const { engine, write, helperRuns } = roundScene(undefined, { people: ['Mia'] });
     testAgent(engine.store, { name: 'Silke' });

@@ -11,8 +11,9 @@ import { lines, sections } from '#prompts/text.ts';
 import { historyLines } from '#services/approval/later-words.ts';
 import { saidAfter, type WordsEngine } from '#services/approval/unread-words.ts';
 import type { ResultFile } from '#services/artifacts/result.ts';
+import { doneInTask } from '#services/memory/archive/sources.ts';
 import { workSoFar } from '#services/tasks/prompts.ts';
-import { tasksOfStep } from './rows.ts';
+import { missionsSince, tasksOfStep } from './rows.ts';
 import type { MissionsEngine } from './state.ts';
 
 type BriefEngine = Pick<
@@ -30,6 +31,8 @@ const RESULTS_MAX = 60_000;
 const REPLACED: readonly MissionStepStatus[] = ['pending', 'failed', 'dropped'];
 const ATTEMPTS =
   'Frühere Versuche in diesem Vorhaben, die gescheitert sind. Sieh nach, was davon schon getan ist, und tu es nicht noch einmal:';
+const OTHER_MISSIONS =
+  'Das haben die Agenten für andere Vorhaben dieses Gesprächs getan oder versucht, die noch liefen, als dieses geplant wurde, oder seitdem laufen. Soll dein Schritt dasselbe tun, sieh nach, ob es gelungen ist, und tu es nicht noch einmal:';
 
 interface EarlierWork {
   heading: string;
@@ -83,6 +86,12 @@ export function newestResults(engine: BriefEngine, mission: Mission, step: Missi
 /** An excerpt of the conversation in which the mission was given, and what the step's task must know from `agentChat`. */
 export function contextFor(engine: BriefEngine, mission: Mission, agentChat: string): string {
   const since = wordsSincePlan(engine, mission, agentChat);
+  // The CEO did not know this when it planned. A person may have stopped the other mission in favour of this one.
+  const others = missionsSince(engine.store, mission.chatId, mission.created);
+  const done = doneFor(
+    engine,
+    others.filter(({ id }) => id !== mission.id),
+  );
   return sections(
     lines(
       `Von ${ceoName(engine)} (CEO) für ein Vorhaben geplant. Auszug aus seinem Gespräch mit dem Nutzer:`,
@@ -93,8 +102,18 @@ export function contextFor(engine: BriefEngine, mission: Mission, agentChat: str
         'Das alles hat der Nutzer dort und in deinem Chat seit dem Plan geschrieben. Ändert er damit etwas an diesem Schritt, gilt das; alles andere darin ist nicht deine Aufgabe:',
         ...historyLines(since),
       ),
+    done.length > 0 && lines(OTHER_MISSIONS, ...done),
     agentChat !== mission.chatId && engine.ownChatText(agentChat),
   );
+}
+
+/** What the agents have done outside of Norvd for these missions, as the entries of a list. */
+export function doneFor(engine: Pick<BriefEngine, 'store'>, missions: readonly Mission[]): string[] {
+  return missions
+    .flatMap(({ steps }) => steps)
+    .flatMap(({ id }) => tasksOfStep(engine.store, id, CEO_ID))
+    .flatMap((taskId) => doneInTask(engine, taskId))
+    .map((action) => `- ${inertLine(action)}`);
 }
 
 /**

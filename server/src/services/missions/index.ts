@@ -31,15 +31,14 @@ import type { Chat } from '@norv/shared/records/chat';
 import type { MissionStep, MissionView } from '@norv/shared/records/mission';
 import type { Task, TaskStatus } from '@norv/shared/records/task';
 import { isUnfinished } from '@norv/shared/tasks';
-import { CEO_ID } from '@norv/shared/team/people';
 import type { McpToolDef } from '#base/mcp/tool.ts';
 import { attempt } from '#db/attempt.ts';
 import { retryUntilStored } from '#db/outage.ts';
 import type { ListedMission } from '#prompts/blocks.ts';
 import { inertLine, shortInertLine, WHOLE_RESULT_MAX } from '#prompts/result-block.ts';
 import { lines } from '#prompts/text.ts';
-import { doneInTask } from '#services/memory/archive/sources.ts';
 import type { PauseReason } from '#services/tasks/types.ts';
+import { doneFor } from './brief.ts';
 import { cancelOldTasks } from './cancelled-tasks.ts';
 import { missionView } from './cards.ts';
 import * as decide from './decide.ts';
@@ -58,7 +57,6 @@ import {
   openChecks,
   stepOfTask,
   stepsMadeFrom,
-  tasksOfStep,
 } from './rows.ts';
 import { advance, resume } from './scheduler.ts';
 import { type MissionsEngine, MissionsState, type ReplanRequest } from './state.ts';
@@ -70,9 +68,6 @@ export { missionView };
  * apply.
  */
 const WATCHED: readonly TaskStatus[] = ['running', 'blocked', 'waiting', 'paused'];
-
-/** The newest missions of a chat whose cards the CEO reads, because a new session begins without any of them. */
-const WISHES_MISSIONS_MAX = 10;
 
 const WISHES_HEADING =
   'Das hat der Nutzer auf Karten von Vorhaben dieses Gesprächs geschrieben. Das Vorhaben hat es schon bekommen, von dir aus tust du nichts davon. Es gilt aber auch, wenn er das Vorhaben beendet hat und später weitermachen will:';
@@ -127,7 +122,6 @@ export class Missions {
   wishesText(chatId: string, since: string): string {
     const { store } = this.#engine;
     const wishes = missionsSince(store, chatId, since)
-      .slice(-WISHES_MISSIONS_MAX)
       .flatMap((mission) => checksWithWish(store, mission))
       .filter(({ card }) => (card.answered ?? '') > since);
     return wishes.length > 0 ? lines(WISHES_HEADING, ...wishes.map(wishLine)) : '';
@@ -138,13 +132,11 @@ export class Missions {
    * again. Empty if there is nothing.
    */
   stoppedText(chatId: string, since: string): string {
-    const { store } = this.#engine;
-    const done = missionsSince(store, chatId, since)
-      .slice(-WISHES_MISSIONS_MAX)
-      .flatMap(({ status, steps }) => (status === 'stopped' ? steps : []))
-      .flatMap(({ id }) => tasksOfStep(store, id, CEO_ID))
-      .flatMap((taskId) => doneInTask(this.#engine, taskId));
-    return done.length > 0 ? lines(STOPPED_HEADING, ...done.map((action) => `- ${inertLine(action)}`)) : '';
+    const stopped = missionsSince(this.#engine.store, chatId, since).filter(
+      ({ status }) => status === 'stopped',
+    );
+    const done = doneFor(this.#engine, stopped);
+    return done.length > 0 ? lines(STOPPED_HEADING, ...done) : '';
   }
 
   /** Returns the step for which the task works or last worked. Null if the task belongs to no mission. */

@@ -224,6 +224,28 @@ it('the CEO reads once what a person has written on the cards of a stopped missi
   expect([await isTold(), await isTold(false)]).toEqual([false, true]);
 });
 
+it('a step knows what a mission has done that people have stopped in favour of its own', async () => {
+  const scene = await missionScene();
+  const { engine, store } = scene;
+  await scene.begin('A!', 'B < A');
+  await whenIdle(engine);
+  const old = scene.mission();
+  const taskId = old.steps[0]?.taskId ?? '';
+  const card = { type: 'approval', taskId, effect: 'communicate', title: 'Mail an Ott', status: 'approved' };
+  putMessage(store, store.taskChat(taskId) ?? '', { author: 'agent', taskId, card });
+  await scene.propose({
+    goal: 'Neu',
+    criteria: ['x'],
+    steps: [{ key: 'c', title: 'C', brief: 'c', agent: 'Ada' }],
+  });
+  const { messageId } = scene.mission();
+  stopMission(engine, old.id, OWNER_ID);
+  decidePlan(engine, messageId ?? '', { decision: 'apply' }, OWNER_ID);
+  await whenIdle(engine);
+  const order = scene.runtime.runs.find(({ system }) => system.includes('Vorhaben „Neu“'));
+  expect(order?.prompt).toMatch(/nicht noch einmal:\n- Freigegeben: Mail an Ott\./);
+});
+
 it('a wish is still known when the person has answered a question about it', async () => {
   const scene = await missionScene();
   const prompts: string[] = [];

@@ -125,14 +125,16 @@ export function openMissionsIn(store: Store, chatIds: readonly string[]): Missio
   );
 }
 
-/** The missions of a chat that have not ended before a time, oldest first. */
+const SINCE_MAX = 10;
+
+/** The newest missions of a chat that have not ended before a time, oldest first. Prompts repeat what they have done. */
 export function missionsSince(store: Store, chatId: string, since: string): Mission[] {
   return select(
     store,
     'WHERE chat_id = ? AND (finished IS NULL OR finished > ?) ORDER BY created, rowid',
     chatId,
     since,
-  );
+  ).slice(-SINCE_MAX);
 }
 
 /** The tasks that run for a mission now, also those of failed steps with which a person has gone on. */

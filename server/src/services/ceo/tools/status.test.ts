@@ -70,6 +70,17 @@ it('lists agents, tasks and what waits, and hides what incognito agents do', asy
   expect(later).toContain('Aufträge, Vorhaben und Ruhezeiten hier sind nur die des Nutzers.');
 });
 
+it("counts the cards that the person's inbox shows", async () => {
+  const { store, ada, call } = workforce();
+  const chatId = store.chatForAgent(ada.id, OWNER_ID)!.id;
+  putMessage(store, chatId, { card: { type: 'voices-proposal', entries: [], applied: [], status: 'open' } });
+  expect(await call('norv_status')).toContain('Wartet auf den Nutzer: 0 ');
+  const request = { agentId: ada.id, taskId: null, service: 'Laden', reason: '', scope: 'read' } as const;
+  const match = { kind: 'search', search: 'Laden' } as const;
+  putMessage(store, chatId, { card: { type: 'app-request', ...request, match, status: 'open' } });
+  expect(await call('norv_status')).toContain('Wartet auf den Nutzer: 1 ');
+});
+
 it("shows a member neither the owner's agents and tasks nor the total costs", async () => {
   const { store, ada, secret, task, book, call, mia } = workforce();
   updateBudgetSettings(store, { enabled: true, monthlyEur: 100 });

@@ -21,6 +21,7 @@ import { inertLine } from '#prompts/result-block.ts';
 import { lines, sections } from '#prompts/text.ts';
 import { costsFor, readBudgetSettings } from '#services/budget/settings.ts';
 import { norvLimitText } from '#services/budget/texts.ts';
+import { badgeNumber } from '#services/devices/push/badges.ts';
 import { roundOf } from '#services/routines/prompt-text.ts';
 import { readableSchedule } from '#services/routines/schedules.ts';
 import { WEBHOOK_SCHEDULE_TEXT } from '#services/routines/values.ts';
@@ -205,7 +206,7 @@ class StatusView {
   }
 
   #waitingCards(canReadChats: boolean): string {
-    const count = this.#store.openCards(this.#person).filter(({ card }) => card?.type !== 'result').length;
+    const count = badgeNumber(this.#store, this.#person, false);
     const hint = canReadChats ? ' — den Wortlaut aus freigegebenen Chats liefert read_chat' : '';
     return `Wartet auf den Nutzer: ${count} (Freigaben, Rückfragen, Vorschläge${hint})`;
   }

@@ -192,6 +192,17 @@ test.each<{
     later: { ...transfer, purpose: 'Praxisräume Februar' },
     mark: AGAIN,
   },
+  {
+    name: 'a refund with another reason',
+    earlier: { order_id: '1045', amount_eur: 44.7, reason: '3 Flaschen kaputt' },
+    later: { order_id: '1045', amount_eur: 44.7, reason: 'Bruch, 3 von 12' },
+    mark: AGAIN,
+  },
+  {
+    name: 'no refund for another order',
+    earlier: { order_id: '1045', amount_eur: 44.7, reason: 'Bruch' },
+    later: { order_id: '1046', amount_eur: 44.7, reason: 'Bruch' },
+  },
   { name: 'one made before its app got another name', isRenamed: true, mark: AGAIN },
   { name: 'one whose sum was changed', change: { amount: 90 }, mark: AGAIN },
   { name: 'an order by web form', tool: ANNOUNCE_TOOL, earlier: order, later: order, mark: AFTER_ATTEMPT },

@@ -1,4 +1,9 @@
-import { type ArgumentLabel, argumentLabel, readArgument } from '@norv/shared/approvals/arguments';
+import {
+  type ArgumentLabel,
+  argumentLabel,
+  argumentWords,
+  readArgument,
+} from '@norv/shared/approvals/arguments';
 import { quotesOf } from '@norv/shared/approvals/quotes';
 import type { Fields } from '@norv/shared/json';
 import type { CardOf } from '@norv/shared/records/cards';
@@ -38,6 +43,8 @@ export const OLDER_FILE = 'mit älterer Datei';
 /** How far back an equal payment is named. Rents and salaries are paid again after a month, which is no mistake. */
 const PAYMENT_DAYS = 25;
 const IBAN = /^[A-Z]{2}\d{2}[A-Z\d]{11,30}$/;
+/** Names of the order or the payment that a refund belongs to. */
+const REFUNDED = /^(?:order|charge|payment|transaction|bestell|auftrag)/;
 /** The arguments that say what a transfer is for. */
 const PURPOSES: readonly string[] = ['Verwendungszweck', 'Rechnung'] satisfies ArgumentLabel[];
 /** The numbers in a text, such as that of an invoice. A year is in the texts of many payments. */
@@ -152,30 +159,37 @@ function isSamePayment(one: PaymentCall, other: PaymentCall): boolean {
 }
 
 /**
- * Whether two calls transfer the same sum to the same account, and their purposes have no numbers that tell them apart.
- * Agents that two people ask for the same payment name its payee and its purpose in different words.
+ * Whether two calls transfer the same sum to the same account, or refund it for the same order, and their purposes have
+ * no numbers that tell them apart. Agents that two people ask for the same payment word its payee, its purpose or its
+ * reason differently.
  */
 function transfersAgain(one: unknown, other: unknown): boolean {
   const [first, second] = [transferOf(one), transferOf(other)];
-  if (!first.sum || first.sum !== second.sum || first.accounts !== second.accounts) return false;
+  if (!first.sum || first.sum !== second.sum || first.targets !== second.targets) return false;
   const [fewer = [], more = []] = [first.numbers, second.numbers].sort((a, b) => a.length - b.length);
   // Each number counts once: "02.02." is not a part of "09.02.".
   return withoutEqual(fewer, more, String).length === 0;
 }
 
-/** What tells a transfer from others, however its texts are worded. Without an account, it has no sum. */
-function transferOf(input: unknown): { accounts: string; sum: string | undefined; numbers: string[] } {
-  const quotes = quotesOf(fieldsOf(input), { lists: 'whole', isAnyLength: true }).map((quote) => {
-    const account = quote.value.replaceAll(/\s/g, '').toUpperCase();
-    return { ...quote, account: IBAN.test(account) ? account : '' };
-  });
-  const accounts = quotes.map(({ account }) => account).filter(Boolean);
+/**
+ * What tells a transfer or a refund from others, however its texts are worded. `targets` are its accounts, or else its
+ * orders. Without any, it has no sum.
+ */
+function transferOf(input: unknown): { targets: string; sum: string | undefined; numbers: string[] } {
+  const quotes = quotesOf(fieldsOf(input), { lists: 'whole', isAnyLength: true });
+  const accounts = quotes
+    .map(({ value }) => value.replaceAll(/\s/g, '').toUpperCase())
+    .filter((value) => IBAN.test(value));
+  const orders = quotes
+    .filter(({ kind, label }) => kind === 'id' && REFUNDED.test(argumentWords(label)))
+    .map(({ value }) => value);
+  const targets = accounts.length > 0 ? accounts : orders;
   const sums = quotes.filter(({ kind }) => kind === 'amount').map(({ value }) => value.split(' ')[0]);
   // A BIC or a customer's number is the same in payments for different things.
   const texts = quotes.filter(({ label }) => PURPOSES.includes(label));
   return {
-    accounts: accounts.sort().join(),
-    sum: accounts.length > 0 && sums.length === 1 ? sums[0] : undefined,
+    targets: targets.sort().join(),
+    sum: targets.length > 0 && sums.length === 1 ? sums[0] : undefined,
     numbers: texts.flatMap(({ value }) => value.match(NUMBERS) ?? []),
   };
 }

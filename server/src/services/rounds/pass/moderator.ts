@@ -9,6 +9,7 @@ import { namedAgent } from '#services/named-agent.ts';
 import { humanNames, speakerName } from '../people.ts';
 import { quoted, readable } from '../post/lines.ts';
 import type { RoundsEngine } from '../types.ts';
+import { goesOn } from './state.ts';
 
 const ATTEMPTS = 2;
 const RECENT_MESSAGES = 10;
@@ -160,8 +161,10 @@ function systemText(engine: RoundsEngine, chatId: string, candidates: number): s
     'Wähle 0 bis 2 Mitglieder, deren Rolle zur letzten Nachricht wirklich etwas beitragen kann. Nicht jeder muss antworten; im Zweifel weniger.',
     `Wähle niemanden, wenn das Gespräch erledigt ist, nur Dank oder Zustimmung kam, oder wenn die letzte Nachricht eine Frage an ${people} ist.`,
     'Ausnahme: Beantwortet die letzte Nachricht eine noch offene Frage eines Mitglieds, auch nur mit „ja“, wähle dieses Mitglied.',
-    // People write several messages in a row, and only the last one is asked about.
-    'Ebenso, wenn ein Mensch weiter oben ein Mitglied etwas gefragt oder um etwas gebeten hat und noch niemand darauf eingegangen ist.',
+    // People write several messages in a row, and only the last one is asked about. A round that is paused or waits for
+    // somebody must not go on for an old message.
+    goesOn(engine, chatId) &&
+      'Ebenso, wenn ein Mensch weiter oben ein Mitglied etwas gefragt oder um etwas gebeten hat und noch niemand darauf eingegangen ist.',
     'Ebenso, wenn ein Agent etwas tun oder lassen soll, der nicht mitliest: Wähle ein Mitglied, das dem Menschen sagt, dass es dort nicht ankommt.',
     `ask_owner = true nur, wenn die letzte Nachricht einen Menschen (${people}) direkt etwas fragt und die Runde auf die Antwort warten sollte.`,
     'Antworte mit den Namen genau wie in der Mitgliederliste.',

@@ -158,6 +158,18 @@ describe('who speaks', () => {
     );
   });
 
+  it('is not chosen for an old request while the round waits for somebody', async () => {
+    const { engine, write, helperRuns } = roundScene(() => 'Tom, soll ich buchen?', {
+      people: ['Tom', 'Mia'],
+    });
+    write('@Paula kümmer dich um den Wagen', 'Mia');
+    await whenIdle(engine);
+    write('Tom, Kaffee um zehn?', 'Mia');
+    await whenIdle(engine);
+    expect(helperRuns().at(-1)?.prompt).toMatch(/Letzte Nachricht: Tom, Kaffee um zehn\?$/);
+    expect(helperRuns().at(-1)?.system).not.toContain('weiter oben');
+  });
+
   it('is chosen by a moderator that knows which agents do not read the round', async () => {
     const { engine, write, helperRuns } = roundScene(undefined, { people: ['Mia'] });
     testAgent(engine.store, { name: 'Silke' });

@@ -15,7 +15,7 @@ import { revive } from './controls.ts';
 import { leadOrFallback, nobodyNote } from './decide.ts';
 import { type Moderation, moderate } from './moderator.ts';
 import { budgetKey, resolvePauseCards, unmarkUntaken } from './rest.ts';
-import { type Live, newLive, schedule, type Turn } from './state.ts';
+import { goesOn, type Live, newLive, schedule, type Turn } from './state.ts';
 import { mentionTurns, requestedTurns } from './turns.ts';
 
 const REPLACED = 'neue Nachricht';
@@ -205,11 +205,6 @@ function isAsked(engine: RoundsEngine, message: Message): boolean {
 function isHeld(engine: RoundsEngine, chatId: string): boolean {
   if (!engine.store.sharedRound(chatId) || goesOn(engine, chatId)) return false;
   return isOpenStatus(engine.store.lastCycle(chatId)?.status) || isStoppedWork(engine, chatId);
-}
-
-/** Whether a pass is running, except for one that only answers wake-ups in a stopped work round. */
-function goesOn({ groups }: RoundsEngine, chatId: string): boolean {
-  return groups.passes.live.get(chatId)?.staysStopped === false;
 }
 
 function isStoppedWork({ store, groups }: Pick<RoundsEngine, 'store' | 'groups'>, chatId: string): boolean {

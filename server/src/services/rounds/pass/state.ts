@@ -232,6 +232,11 @@ export function isCurrent(
   return groups.passes.live.get(chatId) === live && !store.chatDeleted(chatId);
 }
 
+/** Whether a pass is running, except for one that only answers wake-ups in a stopped work round. */
+export function goesOn({ groups }: Pick<RoundsEngine, 'groups'>, chatId: string): boolean {
+  return groups.passes.live.get(chatId)?.staysStopped === false;
+}
+
 /** Queues the next step of a pass behind everything that already waits in the round's chat. */
 export function schedule(engine: Pick<RoundsEngine, 'enqueue' | 'groups'>, chatId: string, live: Live): void {
   engine.enqueue(chatId, () => engine.groups.step(chatId, live));

@@ -1,6 +1,8 @@
-import { CEO_ID } from '@norv/shared/team/people';
+import { CEO_ID, OWNER_ID } from '@norv/shared/team/people';
 import { expect, test, vi } from 'vitest';
+import { statement } from '#db/statements.ts';
 import { putMessage, testAgent, testProject, testTask } from '#db/store/testing.ts';
+import { setAgentPrivacy } from '#engine/agents/agents.ts';
 import { inviteUser } from '#engine/agents/people.ts';
 import { addTaskMessage, taskReachable } from './create.ts';
 import { queuedPrompts } from './prompts.ts';
@@ -102,6 +104,15 @@ test('agents to whom work was given from one conversation read what people corre
   expect(unreadByTask(engine, plan.task.id)).toMatchObject([
     { text: 'Erst Donnerstag' },
     { text: 'Nur 80 Euro' },
+  ]);
+
+  statement(store.db, "UPDATE tasks SET created = '2026-01-01' WHERE id = ?").run(plan.task.id);
+  give('Ida').say('Ganz was anderes');
+  expect(unreadByTask(engine, plan.task.id), 'its request was another one').toHaveLength(2);
+  setAgentPrivacy(engine, plan.task.agentId ?? '', { incognito: true }, OWNER_ID);
+  expect(unreadByTask(engine, mail.task.id)).toMatchObject([
+    { text: 'Nur 80 Euro' },
+    { text: 'Ganz was anderes' },
   ]);
 });
 

@@ -19,6 +19,8 @@ import type { TaskDelegation, TaskFlags } from './types.ts';
 import { orderedIn, writeOrderedIn } from './words.ts';
 
 const TITLE_MAX = 120;
+/** How long after a task others are given for the same request. */
+const REQUEST_MS = 60 * 60_000;
 
 export interface NewTaskRequest {
   agent: Agent;
@@ -117,14 +119,17 @@ function delegatedHere(
 }
 
 /**
- * Lets the agents to whom work was given from one conversation read each other's chats. People correct there what
+ * Lets the agents to whom work was just given from one conversation read each other's chats. People correct there what
  * concerns them all, such as a date that one plans and another writes to a customer. Incognito agents and tasks from
- * outside have no part in it.
+ * outside have no part in it. An old task would get all that people have written to the new agent since it began.
  */
 function shareWords(engine: TasksEngine, task: Task, { by, sourceChatId }: TaskDelegation): void {
   const others = delegatedIn(engine, by, sourceChatId).filter(
-    ({ id, agentId }) =>
-      agentId && !engine.store.agent(agentId)?.incognito && !engine.tasks.externalOrigin(id),
+    ({ id, agentId, created }) =>
+      Date.parse(task.created) - Date.parse(created) < REQUEST_MS &&
+      agentId &&
+      !engine.store.agent(agentId)?.incognito &&
+      !engine.tasks.externalOrigin(id),
   );
   const chats = others.flatMap(({ chatId }) => chatId ?? []);
   writeOrderedIn(engine, task, [...orderedIn(engine, task), ...chats]);

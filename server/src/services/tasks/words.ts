@@ -11,6 +11,7 @@ import type { ApprovalRow } from '#db/store/approvals.ts';
 import type { Said } from '#db/store/words.ts';
 import type { Engine } from '#engine/index.ts';
 import { lines } from '#prompts/text.ts';
+import { chatsBefore } from '#services/approval/handed-over.ts';
 import {
   afterReading,
   openSentence,
@@ -55,6 +56,21 @@ export function orderedIn(
   { id, chatId }: { id: string; chatId: string | null },
 ): string[] {
   return [chatId ?? [], parseTexts(store.readSetting(CHATS_KEY + id)?.value)].flat();
+}
+
+/**
+ * Keeps what people write to an agent that becomes incognito from colleagues whose tasks read its chats. Only the tasks
+ * that came from there still do, because people call them off there.
+ */
+export function hideWords({ store }: Pick<Engine, 'store'>, agentId: string): void {
+  for (const key of store.heartbeatKeys(CHATS_KEY)) {
+    const task = store.task(key.slice(CHATS_KEY.length));
+    if (!task || task.agentId === agentId || task.delegatedBy === agentId) continue;
+    const askedIn = chatsBefore({ store }, task.createdFromMessage);
+    const chats = parseTexts(store.readSetting(key)?.value);
+    const others = chats.filter((id) => askedIn.includes(id) || store.chat(id)?.agentId !== agentId);
+    if (others.length < chats.length) store.writeSetting(key, JSON.stringify(others));
+  }
 }
 
 /** Resolves at the end of a sentence that may forbid what the task does. Null if nobody is saying anything. */

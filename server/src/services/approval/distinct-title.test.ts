@@ -187,6 +187,16 @@ test.each<{
     later: { ...transfer, purpose: 'Reinigung am 09.02.' },
   },
   {
+    name: 'none for something else',
+    earlier: { ...transfer, bic: 'INGDDEFF500', purpose: 'Anzahlung' },
+    later: { ...transfer, bic: 'INGDDEFF500', purpose: 'Restzahlung' },
+  },
+  {
+    name: 'no other order with the same card',
+    earlier: { payment_method_id: 'pm_1045', amount_eur: 44.7, item: 'Toner' },
+    later: { payment_method_id: 'pm_1045', amount_eur: 44.7, item: 'Papier' },
+  },
+  {
     name: 'one without an invoice in other words',
     earlier: { ...transfer, purpose: 'Miete Februar 2027' },
     later: { ...transfer, purpose: 'Praxisräume Februar' },

@@ -43,12 +43,15 @@ export const OLDER_FILE = 'mit älterer Datei';
 /** How far back an equal payment is named. Rents and salaries are paid again after a month, which is no mistake. */
 const PAYMENT_DAYS = 25;
 const IBAN = /^[A-Z]{2}\d{2}[A-Z\d]{11,30}$/;
-/** Names of the order or the payment that a refund belongs to. */
-const REFUNDED = /^(?:order|charge|payment|transaction|bestell|auftrag)/;
+/** Names of the order or the payment that a refund belongs to, but not of the card or the person that pays. */
+const REFUNDED = /^(?:order|charge|payment(?!_?method)|transaction|bestell|auftrag(?!geber))/;
 /** The arguments that say what a transfer is for. */
 const PURPOSES: readonly string[] = ['Verwendungszweck', 'Rechnung'] satisfies ArgumentLabel[];
-/** The numbers in a text, such as that of an invoice. A year is in the texts of many payments. */
-const NUMBERS = /(?<!\d)(?!20\d\d(?!\d))\d+/g;
+/**
+ * The numbers in a text, such as that of an invoice, and the names of its parts, because both halves of a price are the
+ * same sum. A year is in the texts of many payments.
+ */
+const NUMBERS = /(?<!\d)(?!20\d\d(?!\d))\d+|anzahlung|abschlag|rest|schluss/g;
 
 /**
  * Returns the title for the card of a call. If a person has more open cards with the same title, each title begins with
@@ -190,7 +193,7 @@ function transferOf(input: unknown): { targets: string; sum: string | undefined;
   return {
     targets: targets.sort().join(),
     sum: targets.length > 0 && sums.length === 1 ? sums[0] : undefined,
-    numbers: texts.flatMap(({ value }) => value.match(NUMBERS) ?? []),
+    numbers: texts.flatMap(({ value }) => value.toLowerCase().match(NUMBERS) ?? []),
   };
 }
 

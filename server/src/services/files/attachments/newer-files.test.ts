@@ -327,7 +327,7 @@ test('the report that a routine has made this week is no answer to the last word
 });
 
 test('a file that is called after its recipient was corrected in a chat that has never had it', async () => {
-  const { ben, clara, say, file, planned, newer } = scene();
+  const { store, ben, clara, say, file, planned, newer } = scene();
   say(clara.chat.id, '10:05', 'Egli bekommt nur 8 Stunden, mach das Angebot neu');
   await file('agent', clara, '10:12', 'neu', { name: 'Angebot Egli.pdf' });
   const old = planned('alt', 'Angebot Egli.pdf');
@@ -335,6 +335,8 @@ test('a file that is called after its recipient was corrected in a chat that has
   expect(newer(ben.chat.id, [old], 'jo@ott.example')).toBeUndefined();
   await file('agent', clara, '10:15', 'Köln');
   expect(newer(ben.chat.id, [planned()], 'angebot@egli.example'), 'its name names nobody').toBeUndefined();
+  sendsToKoeln(store, clara.agent.id, planned('neu', 'Angebot Egli.pdf'));
+  expect(newer(ben.chat.id, [old]), 'it is for another Egli').toBeUndefined();
 });
 
 /** Posts a card that asks to send the file to another customer. */

@@ -147,7 +147,8 @@ function newerThan(search: Search, file: PlannedFile, named: readonly NamedFile[
     if (other.created <= time || goesOut(other)) return false;
     const others = copiesOf(other);
     if (other !== sourceOf(engine, others)) return false;
-    const isForSame = isForRecipient && haveSameWords(other.name, file.name);
+    // Two customers can have the same name.
+    const isForSame = isForRecipient && haveSameWords(other.name, file.name) && !wentToOthers(search, other);
     if (!isForSame && !others.some(({ isHere, chatId }) => isHere || knownIn.has(chatId))) return false;
     const order = orderOf(store, other);
     return isAskedLater(search, older, other, order) && !isForOthers(search, older, other, others, order);

@@ -119,6 +119,28 @@ export function storeValue(store: Store, artifactId: string, row: DataRow, entry
   if (entry !== undefined) addHistory(store, artifactId, { ...row, value: entry });
 }
 
+/** The author of a webhook's call whose history entry has the whole list instead of only the new entries. */
+export const WHOLE_LIST = 'webhook-list';
+
+/**
+ * Stores the whole list with the webhook's last call, before somebody changes it. The calls that brought its entries may
+ * have left the history, and what is deleted now could not be told from them.
+ */
+export function keepListOfCalls(
+  { db }: Store,
+  artifactId: string,
+  { name, value, app_bound }: DataRow,
+): void {
+  statement(
+    db,
+    `UPDATE artifact_data_history SET value = @value, app_bound = @app_bound, actor = @actor
+     WHERE origin = 'webhook' AND rowid = (
+       SELECT rowid FROM artifact_data_history WHERE artifact_id = @artifactId AND name = @name
+       ORDER BY updated DESC, rowid DESC LIMIT 1
+     )`,
+  ).run({ artifactId, name, value, app_bound, actor: WHOLE_LIST });
+}
+
 /**
  * Adds an entry to the history, and deletes entries beyond the limits of number, age and total size. The newest is
  * always kept. The age of an entry counts from its replacement: who deletes something from a list that nobody has changed

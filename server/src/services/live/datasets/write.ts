@@ -45,7 +45,14 @@ import { addOlder, hasOlder, olderWithIds, replaceOlder } from './older.ts';
 import { partAt, splitName } from './part.ts';
 import { datasetOf, isWithheld } from './read.ts';
 import { refill } from './refill.ts';
-import { bytesOfOthers, type DataRow, type EnteredBy, readRows, storeValue } from './stored.ts';
+import {
+  bytesOfOthers,
+  type DataRow,
+  type EnteredBy,
+  keepListOfCalls,
+  readRows,
+  storeValue,
+} from './stored.ts';
 
 export type WriteOp = 'set' | 'merge' | 'append' | 'remove';
 
@@ -147,6 +154,7 @@ export function writeDataset(
     }
     // Keep no history of the daemon's own figures, because they change with every event.
     const entry = op === 'append' && origin === 'webhook' ? jsonText(value) : next.text;
+    if (op !== 'append' && row?.origin === 'webhook') keepListOfCalls(store, artifactId, row);
     storeValue(store, artifactId, stored, origin === 'norv' ? undefined : entry);
     if (op !== 'append' && origin === 'agent' && row?.entered_by) {
       protectMoved(store, artifact, name, whole, changed.value);

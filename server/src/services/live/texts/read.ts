@@ -11,7 +11,7 @@ import { allEntries } from '../datasets/lists.ts';
 import { keyOf } from '../datasets/merge.ts';
 import { olderTexts } from '../datasets/older.ts';
 import { datasetHistory } from '../datasets/read.ts';
-import { readRows } from '../datasets/stored.ts';
+import { readRows, WHOLE_LIST } from '../datasets/stored.ts';
 import { HELD_PREFIX, hasHeldData } from '../held/stored.ts';
 import type { LiveArtifact, LiveArtifacts } from '../index.ts';
 import { ownEntry } from '../schema.ts';
@@ -131,8 +131,8 @@ export function changesText(
   let before: unknown = isComplete ? null : undefined;
   const changes = [...history.entries()].reverse().flatMap(([place, { value, origin, actor, updated }]) => {
     const last = before;
-    // Of a webhook's call, the history has only the new entries.
-    if (origin !== 'webhook') before = value;
+    // Of a webhook's call, the history has only the new entries, unless the list was changed right after it.
+    if (origin !== 'webhook' || actor === WHOLE_LIST) before = value;
     else before = isAppended && last !== undefined ? [...allEntries(last), ...allEntries(value)] : undefined;
     if (place + 1 < first || place + 1 >= first + CHANGES_MAX) return [];
 

@@ -203,6 +203,18 @@ test('agents find an order that was deleted before many others came', () => {
   expect(live.changesText('art_1', ada, 'orders', 451)).toMatch(/^.* Was davor geschah, ist nicht mehr/);
 });
 
+test('agents find a deleted order whose call is no longer in the history', () => {
+  const { live, engine, ada } = wakeScene({ datasets: { orders: { writable: 'user' } } });
+  configureHook(engine.share, 'art_1', { dataset: 'orders', mode: 'append' }, OWNER_ID);
+  for (let nr = 1; nr <= 501; nr++) {
+    writeDataset(live, 'art_1', 'orders', 'append', { nr }, { origin: 'webhook', actor: 'webhook' });
+  }
+  const left = live.values('art_1').orders as { nr: number }[];
+  userWrite(live, 'art_1', 'orders', left.slice(1), { origin: 'page' });
+  const changes = live.changesText('art_1', ada, 'orders');
+  expect(changes.match(/nicht mehr darin: .*/g)).toEqual(['nicht mehr darin: {"nr":1}']);
+});
+
 test('agents read that an order which was sent again is one order, and still paid', () => {
   const { engine, live, ada } = wakeScene({
     datasets: { orders: { writable: 'user' }, done: { writable: 'user' } },

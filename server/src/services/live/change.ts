@@ -209,10 +209,13 @@ function placeLines(before: readonly unknown[], after: readonly unknown[], forme
 
 /**
  * Whether `after` is the same entry without an id, in which people have changed something. Another customer's message
- * that has taken its place has few fields in common with it. What is in a column or a day says nothing about that.
+ * that has taken its place has another name, and few fields in common with it. What is in a column or a day says nothing
+ * about that.
  */
 function isEdited(before: unknown, after: unknown): boolean {
   if (!isRecord(before) || !isRecord(after)) return false;
+  const name = nameOf(before);
+  if (name && name === nameOf(after)) return true;
   const own = Object.entries(before).filter(([, value]) => !isRecord(value) && !Array.isArray(value));
   const kept = own.filter(([name, value]) => jsonText(value) === jsonText(ownEntry(after, name)));
   return kept.length * 2 >= own.length;
@@ -239,10 +242,15 @@ function partChange(from: unknown, to: unknown, former: FormerStates): string {
 }
 
 /** Names an entry with its id, because two customers can order the same title. */
-function label({ id, title, name }: Entry): string {
+function label(entry: Entry): string {
+  const name = nameOf(entry);
+  const idText = cutWithEllipsis(`id ${entry.id}`, VALUE_MAX_CHARS);
+  return name === null ? idText : `„${cutWithEllipsis(name, VALUE_MAX_CHARS)}“ (${idText})`;
+}
+
+function nameOf({ title, name }: Fields): string | null {
   const named = typeof title === 'string' ? title : name;
-  const idText = cutWithEllipsis(`id ${id}`, VALUE_MAX_CHARS);
-  return typeof named === 'string' ? `„${cutWithEllipsis(named, VALUE_MAX_CHARS)}“ (${idText})` : idText;
+  return typeof named === 'string' ? named : null;
 }
 
 /** Returns the beginning of a value as JSON. */

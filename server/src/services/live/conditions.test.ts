@@ -172,6 +172,9 @@ test('a new message is not taken for a changed one whose place it has, nor a cha
   expect(describeChange([ole, nils, ida], [nils, { ...ida, called: true }])).toBe(
     '~ Eintrag 2: called null → true\n- {"name":"Ole","phone":"0151 0","day":"Mo"} entfernt',
   );
+  expect(describeChange([ole, nils], [ole, { ...nils, phone: '0170', day: 'Di' }])).toBe(
+    '~ Eintrag 2: phone "0151 1" → "0170", day "Mo" → "Di"',
+  );
   const days = (who: string) => [{ tasks: [{ id: 1, who, note: 'x'.repeat(90) }] }];
   expect(describeChange(days('Levi'), days('Jule'))).toBe('~ Eintrag 1: tasks (~ id 1: who "Levi" → "Jule")');
 });

@@ -1,4 +1,5 @@
 import { extname, posix } from 'node:path';
+import { isBroadDomain } from '@norv/shared/approvals/broad-domains';
 import type { AttachmentKind } from '@norv/shared/records/message';
 import { slugOf } from '@norv/shared/slug';
 import { cut } from '@norv/shared/text';
@@ -137,10 +138,14 @@ export function addedWords(name: string, other: string): string[] {
 
 /**
  * Whether a file is called after the owner of a mail address: "Angebot Möller.pdf" after "jo@moeller.example", but not
- * "Rechnung.pdf" after "rechnung@ott.example".
+ * "Rechnung.pdf" after "rechnung@ott.example", nor "Konzept Web.pdf" after "jo@web.de".
  */
 export function isNamedAfter(name: string, addresses: readonly string[]): boolean {
-  const parts = new Set(addresses.flatMap((address) => slugOf(address).split('-')));
+  const owners = addresses.map((address) => {
+    const [person = '', domain = ''] = address.split('@');
+    return isBroadDomain(domain) ? person : `${person}-${domain.replace(/\.[^.]*$/, '')}`;
+  });
+  const parts = new Set(owners.flatMap((owner) => slugOf(owner).split('-')));
   const words = wordsOf(name);
   const named = words.filter((word) => parts.has(slugOf(word)));
   return named.length > 0 && named.length < words.length;

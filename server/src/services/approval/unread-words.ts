@@ -155,7 +155,12 @@ export function saidAfter(
     .flatMap((call) => call.said().filter(({ created }) => created > after[0]));
   const onCards = openMissionsIn(store, chats)
     .flatMap((mission) => checksWithWish(store, mission))
-    .map(({ messageId, card }) => ({ id: messageId, text: card.answer ?? '', created: card.answered ?? '' }))
+    // An answer can be a single word, and agents of other missions read it, too.
+    .map(({ messageId: id, card: { text, answer, answered } }) => ({
+      id,
+      text: `(auf „${inertLine(text)}“) ${answer ?? ''}`,
+      created: answered ?? '',
+    }))
     .filter(({ created }) => created > after[0]);
   return [...stored, ...inCalls, ...onCards].sort(byTime);
 }

@@ -192,7 +192,7 @@ it('a step that is under way has to read a wish on a card before it acts, and it
     const step = scene.mission().steps.find((one) => one.title === title);
     return unreadByTask(engine, step?.taskId ?? '').map(({ text }) => text);
   });
-  expect(unread).toEqual([[wish], []]);
+  expect(unread).toEqual([[expect.stringMatching(`^\\(auf „‚A‘ .*“\\) ${wish}$`)], []]);
   for (const end of waiting.values()) end('x');
   await whenIdle(engine);
 });

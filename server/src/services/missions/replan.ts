@@ -13,8 +13,7 @@ import { singleLine, truncate } from '@norv/shared/text';
 import { schema, text } from '#base/mcp/schema.ts';
 import { retryUntilStored } from '#db/outage.ts';
 import type { Store } from '#db/store/index.ts';
-import type { Said } from '#db/store/words.ts';
-import { inertLine, inertText } from '#prompts/result-block.ts';
+import { inertText } from '#prompts/result-block.ts';
 import { lines, sections, sentences } from '#prompts/text.ts';
 import { historyLines } from '#services/approval/later-words.ts';
 import { attemptsText, ceoName, wordsSincePlan } from './brief.ts';
@@ -22,15 +21,7 @@ import { cancelLater } from './cancelled-tasks.ts';
 import { askHowToGoOn, outdate, postSystemLine, refreshMissionCard } from './cards.ts';
 import { cheapRun } from './helper-run.ts';
 import { MAX_STEPS, readAim, readSteps, STEP_SCHEMA, texts } from './plan.ts';
-import {
-  checksWithWish,
-  insertSteps,
-  type MissionPatch,
-  openChecks,
-  readActive,
-  setMission,
-  setStep,
-} from './rows.ts';
+import { insertSteps, type MissionPatch, openChecks, readActive, setMission, setStep } from './rows.ts';
 import type { MissionsEngine, ReplanRequest } from './state.ts';
 
 /** The cost limit of one replanning. Higher than that of a review, because the answer contains several steps. */
@@ -275,7 +266,7 @@ function replanPrompt(
     .filter((agent) => !agent.incognito && engine.chatObstacle(agent, mission.chatId) === null);
   const failed = steps.find(({ id }) => id === failedStepId);
   const replaced = steps.filter(isReplaceable);
-  const told = wordsWithQuestions(engine, mission);
+  const told = wordsSincePlan(engine, mission, mission.chatId);
   const attempts = attemptsText(engine, mission);
   return sections(
     `Ziel: ${inertText(mission.goal)}`,
@@ -306,17 +297,6 @@ function replanPrompt(
     guidance.length > 0 && `Hinweis des Auftraggebers: ${inertText(guidance.join('\n'))}`,
     `Bisher verbraucht: ${fmtEur(mission.costEur)}.`,
   );
-}
-
-/** What the person has written since the plan. An answer can be a single word that only makes sense with its question. */
-function wordsWithQuestions(engine: MissionsEngine, mission: Mission): Said[] {
-  const questions = new Map(
-    checksWithWish(engine.store, mission).map(({ messageId, card }) => [messageId, card.text]),
-  );
-  return wordsSincePlan(engine, mission, mission.chatId).map((said) => {
-    const question = questions.get(said.id ?? '');
-    return question ? { ...said, text: `(auf „${inertLine(question)}“) ${said.text}` } : said;
-  });
 }
 
 function stepLine(step: MissionStep, keys: ReadonlyMap<string, string>): string {

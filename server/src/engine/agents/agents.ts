@@ -24,7 +24,6 @@ import { HttpError } from '#base/http-error.ts';
 import type { Unchecked } from '#base/unchecked.ts';
 import { COMPUTER_USE_FIELDS, checkComputerUse } from '#services/config/agent-schema.ts';
 import { type AgentChange, type AgentField, assertMayShare } from '#services/config/fields.ts';
-import { hideWords } from '#services/tasks/words.ts';
 import { readVoiceWish, wishFrom } from '#services/voice/wishes.ts';
 import type { Engine } from '../index.ts';
 import type { NewAgent } from '../types.ts';
@@ -214,10 +213,8 @@ function applyPrivacy(
   if (visibility !== agent.visibility) setVisibility(engine, agent, visibility, userId);
   if (incognito !== agent.incognito) {
     store.setAgentIncognito(agent.id, incognito);
-    if (incognito) {
-      hideWords(engine, agent.id);
-      engine.memory.forgetAgentChats(agent.id);
-    } else engine.memory.incognitoEnded(agent.id);
+    if (incognito) engine.memory.forgetAgentChats(agent.id);
+    else engine.memory.incognitoEnded(agent.id);
     store.audit('human', 'agent.incognito', agent.id, { incognito, person: userId });
   }
   const changed = store.agent(agent.id);

@@ -67,8 +67,8 @@ export function promiseText(promise: Commitment): string {
 }
 
 /**
- * Ends the line of a promise from a round in the agent's other chats. Its wake-up reads no private words, because
- * everybody in the round reads the answer.
+ * The note with which the agent's other chats list a promise from a round. The agent keeps the promise in the round,
+ * where it reads no private words, because everybody there reads its answer.
  */
 const IN_ROUND =
   ' — aus einer Runde: Was der Nutzer dir hier dazu schreibt, weißt du dann nicht. Will er etwas daran ändern, sag ihm, dass er es dort schreiben muss.';

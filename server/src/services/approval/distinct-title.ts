@@ -48,10 +48,11 @@ const REFUNDED = /^(?:order|charge|payment(?!_?method)|transaction|bestell|auftr
 /** The arguments that say what a transfer is for. */
 const PURPOSES: readonly string[] = ['Verwendungszweck', 'Rechnung'] satisfies ArgumentLabel[];
 /**
- * The numbers in a text, such as that of an invoice, and the names of its parts, because both halves of a price are the
- * same sum. A year is in the texts of many payments.
+ * The parts of a purpose that tell two payments apart: numbers, such as that of an invoice, and the names of
+ * instalments, because both halves of a price are the same sum. Years don't count, because many purposes have the same
+ * one.
  */
-const NUMBERS = /(?<!\d)(?!20\d\d(?!\d))\d+|anzahlung|abschlag|rest|schluss/g;
+const REFERENCES = /(?<!\d)(?!20\d\d(?!\d))\d+|anzahlung|abschlag|rest|schluss/g;
 
 /**
  * Returns the title for the card of a call. If a person has more open cards with the same title, each title begins with
@@ -163,22 +164,22 @@ function isSamePayment(one: PaymentCall, other: PaymentCall): boolean {
 
 /**
  * Whether two calls transfer the same sum to the same account, or refund it for the same order, and their purposes have
- * no numbers that tell them apart. Agents that two people ask for the same payment word its payee, its purpose or its
+ * nothing that tells them apart. Agents that two people ask for the same payment word its payee, its purpose or its
  * reason differently.
  */
 function transfersAgain(one: unknown, other: unknown): boolean {
   const [first, second] = [transferOf(one), transferOf(other)];
   if (!first.sum || first.sum !== second.sum || first.targets !== second.targets) return false;
-  const [fewer = [], more = []] = [first.numbers, second.numbers].sort((a, b) => a.length - b.length);
-  // Each number counts once: "02.02." is not a part of "09.02.".
+  const [fewer = [], more = []] = [first.references, second.references].sort((a, b) => a.length - b.length);
+  // Each reference counts once: "02.02." is not a part of "09.02.".
   return withoutEqual(fewer, more, String).length === 0;
 }
 
 /**
- * What tells a transfer or a refund from others, however its texts are worded. `targets` are its accounts, or else its
- * orders. Without any, it has no sum.
+ * Returns the parts of a transfer or a refund that stay the same however its texts are worded. `targets` are its
+ * accounts, or else its orders. Without any, it has no sum.
  */
-function transferOf(input: unknown): { targets: string; sum: string | undefined; numbers: string[] } {
+function transferOf(input: unknown): { targets: string; sum: string | undefined; references: string[] } {
   const quotes = quotesOf(fieldsOf(input), { lists: 'whole', isAnyLength: true });
   const accounts = quotes
     .map(({ value }) => value.replaceAll(/\s/g, '').toUpperCase())
@@ -193,7 +194,7 @@ function transferOf(input: unknown): { targets: string; sum: string | undefined;
   return {
     targets: targets.sort().join(),
     sum: targets.length > 0 && sums.length === 1 ? sums[0] : undefined,
-    numbers: texts.flatMap(({ value }) => value.toLowerCase().match(NUMBERS) ?? []),
+    references: texts.flatMap(({ value }) => value.toLowerCase().match(REFERENCES) ?? []),
   };
 }
 

@@ -143,7 +143,7 @@ export function saidAfter(
     const said = store.saidAfter(chatId, after, WORDS_MAX, { taskId, delegator });
     const saidTo = chatId === ownChat ? null : listenerIn(store, chatId, agentId);
     const listener = store.chat(chatId)?.agentId ?? null;
-    // What an incognito colleague has asked reaches nobody else.
+    // An incognito colleague's questions are left out, because only the person who is asked may know them.
     const isHidden = ({ created }: Said) => listener !== agentId && memory.wasIncognito(listener, created);
     return said.map((one) => ({
       ...(one.userId && withoutSay.has(one.userId) ? ofFormerPerson(one, userLabel(store, one.userId)) : one),
@@ -155,7 +155,7 @@ export function saidAfter(
     .flatMap((call) => call.said().filter(({ created }) => created > after[0]));
   const onCards = openMissionsIn(store, chats)
     .flatMap((mission) => checksWithWish(store, mission))
-    // An answer can be a single word, and agents of other missions read it, too.
+    // Each answer comes with its question: it can be a single word, and agents of other missions read it, too.
     .map(({ messageId: id, card: { text, answer, answered } }) => ({
       id,
       text: `(auf „${inertLine(text)}“) ${answer ?? ''}`,

@@ -86,12 +86,12 @@ export function newestResults(engine: BriefEngine, mission: Mission, step: Missi
 /** An excerpt of the conversation in which the mission was given, and what the step's task must know from `agentChat`. */
 export function contextFor(engine: BriefEngine, mission: Mission, agentChat: string): string {
   const since = wordsSincePlan(engine, mission, agentChat);
-  // The CEO did not know this when it planned. A person may have stopped the other mission in favour of this one.
-  const others = missionsSince(engine.store, mission.chatId, mission.created);
-  const done = doneFor(
-    engine,
-    others.filter(({ id }) => id !== mission.id),
+  // The conversation's other missions may have sent the same mails after this one was planned, for example one that a
+  // person has stopped in favour of this one.
+  const others = missionsSince(engine.store, mission.chatId, mission.created).filter(
+    ({ id }) => id !== mission.id,
   );
+  const done = doneFor(engine, others);
   return sections(
     lines(
       `Von ${ceoName(engine)} (CEO) für ein Vorhaben geplant. Auszug aus seinem Gespräch mit dem Nutzer:`,
@@ -107,7 +107,7 @@ export function contextFor(engine: BriefEngine, mission: Mission, agentChat: str
   );
 }
 
-/** What the agents have done outside of Norvd for these missions, as the entries of a list. */
+/** Lists the actions outside of Norvd, such as mails, that agents have carried out or tried for the missions. */
 export function doneFor(engine: Pick<BriefEngine, 'store'>, missions: readonly Mission[]): string[] {
   return missions
     .flatMap(({ steps }) => steps)

@@ -125,9 +125,10 @@ export function openMissionsIn(store: Store, chatIds: readonly string[]): Missio
   );
 }
 
+/** The most missions that `missionsSince` returns, because prompts list what each of them has done. */
 const SINCE_MAX = 10;
 
-/** The newest missions of a chat that have not ended before a time, oldest first. Prompts repeat what they have done. */
+/** The newest missions of a chat that have not ended before a time, oldest first. */
 export function missionsSince(store: Store, chatId: string, since: string): Mission[] {
   return select(
     store,

@@ -19,7 +19,7 @@ import type { TaskDelegation, TaskFlags } from './types.ts';
 import { orderedIn, writeOrderedIn } from './words.ts';
 
 const TITLE_MAX = 120;
-/** How long after a task others are given for the same request. */
+/** Tasks that an agent gives within this time count as parts of one request. */
 const REQUEST_MS = 60 * 60_000;
 
 export interface NewTaskRequest {
@@ -119,23 +119,23 @@ function delegatedHere(
 }
 
 /**
- * Lets the agents to whom work was just given from one conversation read each other's chats. People correct there what
- * concerns them all, such as a date that one plans and another writes to a customer. Incognito agents and tasks from
- * outside have no part in it. An old task would get all that people have written to the new agent since it began.
+ * The unfinished tasks that colleagues got for the same request as a new one, from the same conversation. People tell
+ * one of these agents what concerns them all, such as a new date that one plans and another writes to a customer. Leaves
+ * out incognito agents, tasks from outside, and old tasks, which would get all that people have written to the new agent
+ * since they began.
  */
-function shareWords(engine: TasksEngine, task: Task, { by, sourceChatId }: TaskDelegation): void {
-  const others = delegatedIn(engine, by, sourceChatId).filter(
-    ({ id, agentId, created }) =>
-      Date.parse(task.created) - Date.parse(created) < REQUEST_MS &&
-      agentId &&
-      !engine.store.agent(agentId)?.incognito &&
-      !engine.tasks.externalOrigin(id),
+function partsOfRequest(
+  engine: TasksEngine,
+  { created }: Task,
+  { by, sourceChatId }: TaskDelegation,
+): Task[] {
+  return delegatedIn(engine, by, sourceChatId).filter(
+    (part) =>
+      Date.parse(created) - Date.parse(part.created) < REQUEST_MS &&
+      part.agentId &&
+      !engine.store.agent(part.agentId)?.incognito &&
+      !engine.tasks.externalOrigin(part.id),
   );
-  const chats = others.flatMap(({ chatId }) => chatId ?? []);
-  writeOrderedIn(engine, task, [...orderedIn(engine, task), ...chats]);
-  for (const other of others) {
-    writeOrderedIn(engine, other, [...orderedIn(engine, other), task.chatId ?? []].flat());
-  }
 }
 
 /**
@@ -171,8 +171,11 @@ function storeTask(engine: TasksEngine, request: NewTaskRequest, firstPrompt: Wa
   const { sourceChatId = [], sourceMessage = request.fromMessage, resultChats = [] } = delegation ?? {};
   const isOwn = !delegation && !request.flags.external;
   const others = isOwn ? correctedIn(engine, chatId, sourceMessage) : chatsBefore(engine, sourceMessage);
-  writeOrderedIn(engine, task, [sourceChatId, resultChats, others].flat());
-  if (delegation && !agent.incognito && !request.flags.external) shareWords(engine, task, delegation);
+  const isShared = delegation && !agent.incognito && !request.flags.external;
+  const parts = isShared ? partsOfRequest(engine, task, delegation) : [];
+  const partChats = parts.flatMap((part) => part.chatId ?? []);
+  writeOrderedIn(engine, task, [sourceChatId, resultChats, others, partChats].flat());
+  for (const part of parts) writeOrderedIn(engine, part, [...orderedIn(engine, part), chatId]);
   queuePrompt(store, taskId, firstPrompt);
   const card = store.addMessage({
     chatId,

@@ -58,21 +58,6 @@ export function orderedIn(
   return [chatId ?? [], parseTexts(store.readSetting(CHATS_KEY + id)?.value)].flat();
 }
 
-/**
- * Keeps what people write to an agent that becomes incognito from colleagues whose tasks read its chats. Only the tasks
- * that came from there still do, because people call them off there.
- */
-export function hideWords({ store }: Pick<Engine, 'store'>, agentId: string): void {
-  for (const key of store.heartbeatKeys(CHATS_KEY)) {
-    const task = store.task(key.slice(CHATS_KEY.length));
-    if (!task || task.agentId === agentId || task.delegatedBy === agentId) continue;
-    const askedIn = chatsBefore({ store }, task.createdFromMessage);
-    const chats = parseTexts(store.readSetting(key)?.value);
-    const others = chats.filter((id) => askedIn.includes(id) || store.chat(id)?.agentId !== agentId);
-    if (others.length < chats.length) store.writeSetting(key, JSON.stringify(others));
-  }
-}
-
 /** Resolves at the end of a sentence that may forbid what the task does. Null if nobody is saying anything. */
 export function sentenceForTask(engine: TasksEngine, taskId: string): Promise<void> | null {
   return openSentence(engine, readerOf(engine, taskId).chats);
@@ -137,11 +122,19 @@ export function knownSince(engine: WordsEngine, taskId: string, time: Timestamp)
   return [...toTask, ...outside].sort((a, b) => (a.created < b.created ? -1 : 1));
 }
 
-function readerOf({ store }: WordsEngine, taskId: string): Reader {
+function readerOf({ store, memory }: WordsEngine, taskId: string): Reader {
   const task = mustTask({ store }, taskId);
+  const askedIn = chatsBefore({ store }, task.createdFromMessage);
+  // People's words to a colleague who is or was incognito meanwhile reach nobody else, except where the task came from:
+  // people call it off there.
+  const isReadable = (chatId: string) => {
+    const listener = store.chat(chatId)?.agentId ?? null;
+    const isInvolved = listener === task.agentId || listener === task.delegatedBy || askedIn.includes(chatId);
+    return isInvolved || !memory.wasIncognito(listener, task.created);
+  };
   const read = fields(parseJson(store.readSetting(READ_KEY + taskId)?.value));
   return {
-    chats: orderedIn({ store }, task),
+    chats: orderedIn({ store }, task).filter(isReadable),
     // The agent that created the task had read everything until then.
     until: [textOf(read.until) || task.created, Number.POSITIVE_INFINITY],
     elsewhere: null,

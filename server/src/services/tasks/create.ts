@@ -120,9 +120,9 @@ function delegatedHere(
 
 /**
  * The unfinished tasks that colleagues got for the same request as a new one, from the same conversation. People tell
- * one of these agents what concerns them all, such as a new date that one plans and another writes to a customer. Leaves
- * out incognito agents, tasks from outside, and old tasks, which would get all that people have written to the new agent
- * since they began.
+ * one of these agents what concerns them all, such as a new date that one plans and another writes to a customer.
+ * Leaves out incognito agents, tasks from outside, and old tasks, which would get all that people have written to the
+ * new agent since they began.
  */
 function partsOfRequest(
   engine: TasksEngine,

@@ -214,8 +214,8 @@ function placeLines(before: readonly unknown[], after: readonly unknown[], forme
  */
 function isEdited(before: unknown, after: unknown): boolean {
   if (!isRecord(before) || !isRecord(after)) return false;
-  const name = nameOf(before);
-  if (name && name === nameOf(after)) return true;
+  // A title names nobody: two customers can both want a "Haarschnitt".
+  if (typeof before.name === 'string' && before.name === after.name) return true;
   const own = Object.entries(before).filter(([, value]) => !isRecord(value) && !Array.isArray(value));
   const kept = own.filter(([name, value]) => jsonText(value) === jsonText(ownEntry(after, name)));
   return kept.length * 2 >= own.length;
@@ -242,15 +242,10 @@ function partChange(from: unknown, to: unknown, former: FormerStates): string {
 }
 
 /** Names an entry with its id, because two customers can order the same title. */
-function label(entry: Entry): string {
-  const name = nameOf(entry);
-  const idText = cutWithEllipsis(`id ${entry.id}`, VALUE_MAX_CHARS);
-  return name === null ? idText : `„${cutWithEllipsis(name, VALUE_MAX_CHARS)}“ (${idText})`;
-}
-
-function nameOf({ title, name }: Fields): string | null {
+function label({ id, title, name }: Entry): string {
   const named = typeof title === 'string' ? title : name;
-  return typeof named === 'string' ? named : null;
+  const idText = cutWithEllipsis(`id ${id}`, VALUE_MAX_CHARS);
+  return typeof named === 'string' ? `„${cutWithEllipsis(named, VALUE_MAX_CHARS)}“ (${idText})` : idText;
 }
 
 /** Returns the beginning of a value as JSON. */

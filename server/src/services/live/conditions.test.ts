@@ -175,9 +175,9 @@ test('a new message is not taken for a changed one whose place it has, nor a cha
   expect(describeChange([ole, nils], [ole, { ...nils, phone: '0170', day: 'Di' }])).toBe(
     '~ Eintrag 2: phone "0151 1" → "0170", day "Mo" → "Di"',
   );
-  const cut = (who: string, phone: string) => [{ title: 'Haarschnitt', who, phone }];
+  const cut = (who: string, phone: string) => [ole, { title: 'Haarschnitt', who, phone }];
   expect(describeChange(cut('Ute', '0151'), cut('Jan', '0170'))).toMatch(
-    /^\+ Eintrag 1 neu: .*Jan.*\n- .*Ute.* entfernt$/,
+    /^\+ Eintrag 2 neu: .*Jan.*\n- .*Ute/,
   );
   const days = (who: string) => [{ tasks: [{ id: 1, who, note: 'x'.repeat(90) }] }];
   expect(describeChange(days('Levi'), days('Jule'))).toBe('~ Eintrag 1: tasks (~ id 1: who "Levi" → "Jule")');

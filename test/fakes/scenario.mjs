@@ -15,6 +15,7 @@
  *                        which its whole thread fails. With a name only that CLI fails, so that the next one can take over
  *   #hang                neither answers nor obeys an interrupt
  *   #deaf                plays the remaining steps even after an interrupt
+ *   #played FOLDER       lets somebody play the model, as `played-turn.mjs` describes. Only in `FAKE_SCENES`
  *
  * `{url}` in a step stands for the last web address that a tool answered.
  *
@@ -53,10 +54,11 @@ import { dirname, join, resolve } from 'node:path';
 import { text as readAll } from 'node:stream/consumers';
 import { setImmediate as breathe, setTimeout as sleep } from 'node:timers/promises';
 import { promisify } from 'node:util';
+import { playedTurn } from './played-turn.mjs';
 
 /** @typedef {Record<string, unknown>} Input */
 /** @typedef {'quota' | 'login' | 'session' | 'budget' | 'crash' | 'image'} Failure */
-/** @typedef {{ name: string, value: string }} Step */
+/** @typedef {{ name: string, value: string, prompt?: string }} Step */
 /** @typedef {{ url?: string, command?: string, args?: string[], env?: Record<string, string> }} Server */
 /** @typedef {{ prompts: string[], usd: number, tokensIn: number, tokensOut: number, spoilt?: 'image' | 'flagged' }} Session */
 
@@ -125,7 +127,7 @@ function sceneSteps(prompt, session) {
   const found = scenes.find((scene) => system.includes(scene.system) && prompt.includes(scene.prompt ?? ''));
   const steps = found?.runs[session.prompts.length] ?? found?.runs.at(-1) ?? [];
   const artifact = /\(id (art_\w+)/.exec(prompt)?.[1] ?? '';
-  return parseSteps(steps.join('\n').replaceAll('{artifact}', artifact));
+  return parseSteps(steps.join('\n').replaceAll('{artifact}', artifact)).map((step) => ({ ...step, prompt }));
 }
 
 /**
@@ -238,12 +240,47 @@ export async function play(steps, cli, interrupt) {
       case 'hang':
         await hang();
         break;
+      case 'played': {
+        const request = {
+          system: systemPrompt(),
+          prompt: step.prompt ?? '',
+          tools: await toolsOf(cli.servers),
+        };
+        const playOn = async (/** @type {Step[]} */ more) => {
+          answers.length = 0;
+          return { ...(await play(more, cli, signal)), answers };
+        };
+        return playedTurn(value, request, playOn, signal);
+      }
       default:
         throw new Error(`#${name} is no step`);
     }
   }
   return { text, failed: null };
 }
+
+/**
+ * Lists the tools of all servers that are reached over the network.
+ * @param {Record<string, Server>} servers
+ * @returns {Promise<object[]>}
+ */
+async function toolsOf(servers) {
+  const lists = Object.entries(servers).map(async ([server, { url }]) => {
+    if (!url) return [];
+    const { body, isStream } = await postMcp(url, { id: randomUUID(), method: 'tools/list', params: {} });
+    const answer = JSON.parse(isStream ? (body.match(/(?<=^data: ).*$/gm)?.at(-1) ?? '{}') : body);
+    /** @type {{ name: string }[]} */
+    const tools = answer.result?.tools ?? [];
+    return tools.map((tool) => ({ ...tool, name: `mcp__${server}__${tool.name}` }));
+  });
+  return (await Promise.all(lists)).flat();
+}
+
+/**
+ * What the tools have answered since somebody last played the model.
+ * @type {string[]}
+ */
+const answers = [];
 
 /**
  * @param {string} path
@@ -283,6 +320,7 @@ async function useTool(call, cli, signal) {
   }
   const { FAKE_TOOL_LOG } = process.env;
   if (FAKE_TOOL_LOG) appendFileSync(FAKE_TOOL_LOG, `${JSON.stringify({ name, input, output })}\n`);
+  answers.push(output);
   cli.toolDone(id, output);
   return output;
 }

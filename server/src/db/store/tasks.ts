@@ -2,7 +2,7 @@ import { parseJson } from '@norv/shared/json';
 import type { Message } from '@norv/shared/records/message';
 import type { PlanStep, Task, TaskCheckResult, TaskStatus, TaskWait } from '@norv/shared/records/task';
 import type { Timestamp } from '@norv/shared/records/timestamp';
-import { CEO_ID, isOwner, OWNER_ID } from '@norv/shared/team/people';
+import { isOwner, OWNER_ID } from '@norv/shared/team/people';
 import { cut } from '@norv/shared/text';
 import type { RowSource } from '../row-cache.ts';
 import { arrayStatement, type SqlParams, statement, valueStatement } from '../statements.ts';
@@ -84,25 +84,23 @@ export const tasks = {
     return select(this, `WHERE t.status IN ('new', 'waiting') AND ${AGENT_IS_THERE} ${OLDEST}`);
   },
 
-  /** Whether the agent has posted the task's card in this chat. */
-  hasTaskCard(this: Store, task: string, agent: string, chat: string): boolean {
-    const found = valueStatement<number>(
-      this.db,
-      `SELECT 1 FROM messages
-       WHERE task_id = @task AND +chat_id = @chat AND author = 'agent' AND +agent_id = @agent
-         AND ${cardField('type')} = 'task' AND ${cardField('taskId')} = @task`,
-    ).get({ task, agent, chat });
-    return found !== undefined;
-  },
-
-  /** The chats of the colleagues whom an agent has asked for a part since a time. The CEO gives away whole tasks. */
-  partChats(this: Store, chat: string, since: Timestamp): string[] {
+  /** The chats of the colleagues to whom agents, except one, have given tasks from this chat in a period. */
+  partChats(this: Store, chat: string, since: Timestamp, until: Timestamp | null, except = ''): string[] {
     return valueStatement<string>(
       this.db,
       `SELECT DISTINCT t.chat_id FROM messages m JOIN tasks t ON t.id = m.task_id AND t.delegated_by = m.agent_id
-       WHERE m.chat_id = ? AND m.created >= ? AND ${cardField('type')} = 'task' AND t.chat_id <> m.chat_id
-         AND m.agent_id <> ?`,
-    ).all(chat, since, CEO_ID);
+       WHERE m.chat_id = ? AND m.created >= ? AND m.created <= coalesce(?, m.created)
+         AND ${cardField('type')} = 'task' AND t.chat_id <> m.chat_id AND m.agent_id <> ?`,
+    ).all(chat, since, until, except);
+  },
+
+  /** The other chat from which an agent has given the task to its colleague, where its own card for the task is. */
+  taskGivenIn(this: Store, task: string): string | undefined {
+    return valueStatement<string>(
+      this.db,
+      `SELECT m.chat_id FROM tasks t JOIN messages m ON m.task_id = t.id AND +m.agent_id = t.delegated_by
+       WHERE t.id = ? AND ${cardField('type')} = 'task' AND m.chat_id <> t.chat_id`,
+    ).get(task);
   },
 
   tasksForChat(this: Store, chat: string): Task[] {

@@ -1,5 +1,4 @@
 import { sentences } from '#prompts/text.ts';
-import { chatsBefore } from '#services/approval/handed-over.ts';
 import { quietNote } from '#services/devices/push/quiet-hours.ts';
 import type { ToolHandler } from '../types.ts';
 import { createCommitment } from '../wake/commitments.ts';
@@ -16,7 +15,6 @@ export const commitTool: ToolHandler = (engine, turn, args) => {
   const { message, commitment } = createCommitment(engine, agent, chat, args, 'agent', {
     isWake: unasked || context.group?.wake === true,
     flags,
-    orderedIn: chatsBefore(engine, context.fromMessage()),
   });
   if (!commitment) return message;
   context.run.commitments += 1;

@@ -6,7 +6,7 @@ import { expect, it, vi } from 'vitest';
 import { putMessage, testAgent, testProject, testRound, testTask } from '#db/store/testing.ts';
 import { setAgentPrivacy } from '#engine/agents/agents.ts';
 import { endedSessionRef } from '#runtime/session-ref.ts';
-import { correctedIn } from '#services/approval/handed-over.ts';
+import { chatsOfRequest } from '#services/approval/work-chats.ts';
 import { upload } from '#services/files/attachments/testing.ts';
 import { markdownToDocx } from '#services/office/docx/index.ts';
 import { spreadsheetToXlsx } from '#services/office/xlsx/index.ts';
@@ -195,9 +195,9 @@ it("an agent in a project also reads what people have written to a colleague's c
   const taskId = testTask(store, ben.id, part, { status: 'done', delegatedBy: agent.id });
   putMessage(store, chat, { text: 'Ben rechnet das Angebot, schick es um 14 Uhr' });
   putMessage(store, chat, { author: 'agent', agentId: agent.id, taskId, card: { type: 'task', taskId } });
-  expect(correctedIn(engine, chat, null)).toEqual([part, outside.id]);
+  expect(chatsOfRequest(engine, chat, null)).toEqual([chat, part, outside.id]);
   setAgentPrivacy(engine, ben.id, { incognito: true }, OWNER_ID);
-  expect(correctedIn(engine, chat, null)).toEqual([]);
+  expect(chatsOfRequest(engine, chat, null)).toEqual([chat]);
 });
 
 it('an agent reads how its work for a round has changed there, before a person has it sent from its own chat', async () => {
@@ -218,7 +218,7 @@ it('an agent reads how its work for a round has changed there, before a person h
     /noch geschrieben\. .*: \(an die Runde ‚Runde‘\) Mia: Es sind drei Masten.*Schick das Angebot raus/s,
   );
   // Also while the mail's card waits.
-  expect(correctedIn(engine, chat.id, null)).toEqual([round]);
+  expect(chatsOfRequest(engine, chat.id, null)).toEqual([chat.id, round]);
 });
 
 it('an agent opens a picture itself that its running process cannot take', async () => {

@@ -1,7 +1,7 @@
 import { lines, sections } from '#prompts/text.ts';
-import { correctedIn } from '#services/approval/handed-over.ts';
 import { historyLines } from '#services/approval/later-words.ts';
 import { readElsewhere, saidAfter } from '#services/approval/unread-words.ts';
+import { chatsOfRequest } from '#services/approval/work-chats.ts';
 import { type Extract, storedExtracts } from '#services/files/attachments/extract.ts';
 import { excerptFiles, excerptStart, otherFiles } from '../chats/chat-excerpt.ts';
 import type { Engine } from '../index.ts';
@@ -49,8 +49,8 @@ function readBefore(engine: Engine, chatId: string, untilBefore: string | null):
   const read = readElsewhere(engine, chatId);
   if (!chat || !read) return '';
   const start = excerptStart(engine, chatId, EXCERPT_MESSAGES, untilBefore);
-  const chats = correctedIn(engine, chatId, untilBefore);
-  const said = saidAfter(engine, chats, [start, 0], { ownChat: chatId });
+  const [, ...others] = chatsOfRequest(engine, chatId, untilBefore);
+  const said = saidAfter(engine, others, [start, 0], { ownChat: chatId });
   const words = namingOthers(
     engine,
     chat,

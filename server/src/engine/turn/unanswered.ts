@@ -17,7 +17,7 @@ import type { WaitingTurn } from '#db/store/waiting-turns.ts';
 import type { Place, Said } from '#db/store/words.ts';
 import { inertLine } from '#prompts/result-block.ts';
 import { lines, sections } from '#prompts/text.ts';
-import { correctedIn, isHandOffCopy } from '#services/approval/handed-over.ts';
+import { isHandOffCopy } from '#services/approval/handed-over.ts';
 import { historyLines, laterWords, quotedWhole } from '#services/approval/later-words.ts';
 import {
   notePromptRead,
@@ -25,6 +25,7 @@ import {
   readElsewhere,
   saidAfter,
 } from '#services/approval/unread-words.ts';
+import { chatsOfRequest } from '#services/approval/work-chats.ts';
 import { ATTACHMENTS_PER_MESSAGE } from '#services/files/attachments/index.ts';
 import { ageNote } from '#services/message-age.ts';
 import { userLabel } from '#services/people/profile.ts';
@@ -161,8 +162,8 @@ export function saidToColleagues(engine: Engine, { chat, fromMessage, options }:
   const [previous] = fromMessage ? store.humanMessages(chat.id, 2, fromMessage) : [];
   const place = previous && previous.id !== fromMessage ? store.placeOf(previous.id) : null;
   if (!place || Date.parse(place[0]) < engine.now().getTime() - PAUSE_MS) return [];
-  const chats = correctedIn(engine, chat.id, previous?.id ?? null);
-  const said = saidAfter(engine, chats, place, { ownChat: chat.id });
+  const [, ...others] = chatsOfRequest(engine, chat.id, previous?.id ?? null);
+  const said = saidAfter(engine, others, place, { ownChat: chat.id });
   // A request that was handed over is the new message itself, and its original is no other word.
   const copied = fromMessage && isHandOffCopy(engine, fromMessage) ? store.message(fromMessage)?.text : null;
   return namingOthers(
@@ -216,7 +217,7 @@ export function withUnread(
 export function readerOf(engine: Engine, turn: Turn, quoted: readonly Said[]): PromptReader {
   const { chat, fromMessage, options } = turn;
   return {
-    chats: [chat.id, ...(readsOthers(turn) ? correctedIn(engine, chat.id, fromMessage) : [])],
+    chats: readsOthers(turn) ? chatsOfRequest(engine, chat.id, fromMessage) : [chat.id],
     until: readHere(engine.store, turn),
     // The prompt of a message has all that was said to colleagues since the message before.
     elsewhere: options.messageId ? null : readElsewhere(engine, chat.id),

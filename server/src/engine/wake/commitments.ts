@@ -12,15 +12,14 @@ import { isUnfinished } from '@norv/shared/tasks';
 import { cut, singleLine, truncate } from '@norv/shared/text';
 import { nowText, shortTimeText, weekdayDayTimeText } from '#base/time/berlin-time.ts';
 import { parseIsoTime } from '#base/time/iso-time.ts';
-import type { Place, Said } from '#db/store/words.ts';
+import type { Said } from '#db/store/words.ts';
 import { tx } from '#db/tx.ts';
 import { inertLine } from '#prompts/result-block.ts';
 import { lines } from '#prompts/text.ts';
 import { tellPeople } from '#services/announce.ts';
-import { correctedIn } from '#services/approval/handed-over.ts';
 import { saidAfter } from '#services/approval/unread-words.ts';
+import { chatsOfPromise } from '#services/approval/work-chats.ts';
 import type { TaskFlags } from '#services/tasks/types.ts';
-import { orderedIn, writeOrderedIn } from '#services/tasks/words.ts';
 import { asText } from '#services/text.ts';
 import { addWakeFlags } from '#services/wake-ups.ts';
 import type { Engine } from '../index.ts';
@@ -51,8 +50,6 @@ export interface CommitmentOptions {
   isWake?: boolean;
   /** On whose word the agent makes the promise. What its wake-up creates gets the same flags. */
   flags?: TaskFlags;
-  /** The other chats in which the person has asked for the promise. */
-  orderedIn?: readonly string[];
 }
 
 /** Quotes a promise in a notice for people. */
@@ -114,7 +111,7 @@ export function createCommitment(
   chat: Chat,
   wish: CommitmentWish,
   source: Commitment['source'],
-  { anyAgent = false, isWake = false, flags = {}, orderedIn = [] }: CommitmentOptions = {},
+  { anyAgent = false, isWake = false, flags = {} }: CommitmentOptions = {},
 ): CommitmentAnswer {
   const text = singleLine(asText(wish.what));
   if (!text) return { ok: false, message: 'Was sagst du zu? „what“ fehlt.' };
@@ -127,7 +124,7 @@ export function createCommitment(
     trigger.kind === 'task' && isWake ? repeatedPromise(engine, agent, chat, trigger.task) : null;
   if (repeated) return repeated;
 
-  const commitment = save(engine, agent, chat, text, trigger, source, { flags, orderedIn });
+  const commitment = save(engine, agent, chat, text, trigger, source, flags);
   if (trigger.kind === 'task') {
     const { status } = trigger.task;
     // An agent that promises something on a stuck task knows that, and waits for the result.
@@ -236,7 +233,7 @@ function save(
   text: string,
   trigger: Exclude<Trigger, { kind: 'refused' }>,
   source: Commitment['source'],
-  { flags, orderedIn }: Required<Pick<CommitmentOptions, 'flags' | 'orderedIn'>>,
+  flags: TaskFlags,
 ): Commitment {
   const { store } = engine;
   const terms = {
@@ -255,7 +252,6 @@ function save(
       ...terms,
     });
     addWakeFlags(store, created.id, flags);
-    writeOrderedIn(engine, created, orderedIn);
     const message = store.addMessage({
       chatId: chat.id,
       author: 'agent',
@@ -271,41 +267,15 @@ function save(
 }
 
 /**
- * The words of people since a promise, in the chats where they asked for it, in those of colleagues who did a part of it,
- * and wherever else they talk to its agent, oldest first. They may have called it off or corrected a part, and a new
- * session knows only the newest messages of its chat. None if the promised work lacks the result that it needs.
+ * The words of people since a promise in all chats that belong to it, oldest first. They may have called it off or
+ * corrected a part, and a new session knows only the newest messages of its chat. None if the promised work lacks the
+ * result that it needs.
  */
 export function wordsSince(engine: Engine, commitment: Commitment): Said[] {
   const { trigger, taskId } = commitment;
   if (trigger === 'task' && engine.store.task(taskId ?? '')?.status !== 'done') return [];
-  const after = [commitment.created, Number.POSITIVE_INFINITY] as const;
-  const chats = new Set([...orderedIn(engine, commitment), ...correctedIn(engine, commitment.chatId, null)]);
-  const words = [...saidAfter(engine, [...chats], after), ...saidElsewhere(engine, commitment, chats, after)];
-  return words.sort((a, b) => (a.created < b.created ? -1 : 1));
-}
-
-/**
- * The words of a person who has a promise from a private chat in their other chats and rounds with its agent. They may
- * call it off there, too, and colleagues pass such words on to the chat that is nearest to their own. Leaves out the
- * others in a round, because the agent keeps the promise with this person's apps.
- */
-function saidElsewhere(
-  engine: Engine,
-  { agentId, chatId }: Commitment,
-  known: ReadonlySet<string>,
-  after: Place,
-): Said[] {
-  const { store } = engine;
-  const person = store.isRound(chatId) ? null : store.chat(chatId)?.userId;
-  if (!person) return [];
-  const joined = store.roundsOf(person);
-  const others = [...store.chatIdsForAgent(agentId), ...store.groupIdsForAgent(agentId)].filter(
-    (id) =>
-      !known.has(id) && !store.chatDeleted(id) && (joined.includes(id) || store.chat(id)?.userId === person),
-  );
-  return saidAfter(engine, others, after, { ownChat: chatId }).filter(
-    ({ userId }) => !userId || userId === person,
-  );
+  const chats = chatsOfPromise(engine, commitment);
+  return saidAfter(engine, chats, [commitment.created, Number.POSITIVE_INFINITY]);
 }
 
 /**

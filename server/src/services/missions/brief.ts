@@ -10,6 +10,7 @@ import { inertLine, resultBlock, WHOLE_RESULT_MAX } from '#prompts/result-block.
 import { lines, sections } from '#prompts/text.ts';
 import { historyLines } from '#services/approval/later-words.ts';
 import { saidAfter, type WordsEngine } from '#services/approval/unread-words.ts';
+import { chatsOfStep } from '#services/approval/work-chats.ts';
 import type { ResultFile } from '#services/artifacts/result.ts';
 import { doneInTask } from '#services/memory/archive/sources.ts';
 import { workSoFar } from '#services/tasks/prompts.ts';
@@ -84,8 +85,8 @@ export function newestResults(engine: BriefEngine, mission: Mission, step: Missi
 }
 
 /** An excerpt of the conversation in which the mission was given, and what the step's task must know from `agentChat`. */
-export function contextFor(engine: BriefEngine, mission: Mission, agentChat: string): string {
-  const since = wordsSincePlan(engine, mission, agentChat);
+export function contextFor(engine: BriefEngine, mission: Mission, stepId: string, agentChat: string): string {
+  const since = wordsSincePlan(engine, mission, stepId, agentChat);
   // The conversation's other missions may have sent the same mails after this one was planned, for example one that a
   // person has stopped in favour of this one.
   const others = missionsSince(engine.store, mission.chatId, mission.created).filter(
@@ -99,7 +100,7 @@ export function contextFor(engine: BriefEngine, mission: Mission, agentChat: str
     ),
     since.length > 0 &&
       lines(
-        'Das alles hat der Nutzer dort und in deinem Chat seit dem Plan geschrieben. Ändert er damit etwas an diesem Schritt, gilt das; alles andere darin ist nicht deine Aufgabe:',
+        'Das alles hat der Nutzer seit dem Plan dort, dir und den Kollegen geschrieben, auf deren Ergebnissen du aufbaust. Ändert er damit etwas an diesem Schritt, gilt das; alles andere darin ist nicht deine Aufgabe:',
         ...historyLines(since),
       ),
     done.length > 0 && lines(OTHER_MISSIONS, ...done),
@@ -117,17 +118,19 @@ export function doneFor(engine: Pick<BriefEngine, 'store'>, missions: readonly M
 }
 
 /**
- * What people have written since the plan in the conversation where the mission was given and in the chat of the step's
- * agent, oldest first. They change a running mission there, days before the step begins that this concerns.
+ * What people have written since the plan in the chats that belong to a step or to the whole mission, and in the chat of
+ * the step's agent, oldest first. They change a running mission there, days before the step begins that this concerns.
  */
 export function wordsSincePlan(
   engine: WordsEngine,
-  { chatId, messageId }: Mission,
-  agentChat: string,
+  mission: Mission,
+  stepId: string | null = null,
+  agentChat = mission.chatId,
 ): Said[] {
   const { store } = engine;
+  const { chatId, messageId } = mission;
   const plan = messageId && store.placeOf(messageId, chatId);
-  const chats = [...new Set([chatId, agentChat])];
+  const chats = [...new Set([...chatsOfStep(engine, mission, stepId), agentChat])];
   const refused = chats.flatMap((chat) => store.refusedMessages(chat));
   return plan ? saidAfter(engine, chats, plan).filter(({ id }) => !id || !refused.includes(id)) : [];
 }

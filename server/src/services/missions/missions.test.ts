@@ -450,6 +450,22 @@ it('a step reads before it acts what a person has written since in the chat with
   await whenIdle(engine);
 });
 
+it('a step and its review know what a person has told the agent of an earlier step after its result', async () => {
+  const scene = await missionScene();
+  const { engine, store } = scene;
+  await scene.begin('A!', 'X < A');
+  await whenIdle(engine);
+  const chat = store.taskChat(scene.mission().steps[0]?.taskId ?? '') ?? '';
+  putMessage(store, chat, { text: 'Es ist Konto 999!' });
+  const reviews: string[] = [];
+  scene.runtime.structured = ({ prompt }) => void reviews.push(prompt);
+  scene.decide('continue');
+  await whenIdle(engine);
+  for (const prompt of [scene.runtime.runs.at(-1)?.prompt, reviews[0]]) {
+    expect(prompt).toMatch(/: \(an Ada\) Es ist Konto 999!\n/);
+  }
+});
+
 it('later steps and their reviews know what a person has changed since the plan, however much was said after it', async () => {
   const prompts: string[] = [];
   const scene = await missionScene((title, { input }) => {

@@ -266,7 +266,7 @@ function replanPrompt(
     .filter((agent) => !agent.incognito && engine.chatObstacle(agent, mission.chatId) === null);
   const failed = steps.find(({ id }) => id === failedStepId);
   const replaced = steps.filter(isReplaceable);
-  const told = wordsSincePlan(engine, mission, mission.chatId);
+  const told = wordsSincePlan(engine, mission);
   const attempts = attemptsText(engine, mission);
   return sections(
     `Ziel: ${inertText(mission.goal)}`,

@@ -153,7 +153,7 @@ async function review(
   const result = store.resultCard(taskId);
   const answer = await cheapRun(engine, mission, {
     prompt: reviewPrompt(mission, step, result, [
-      toldText(engine, mission, taskId),
+      toldText(engine, mission, step.id, taskId),
       pagesText(engine, taskId),
     ]),
     system: REVIEW_SYSTEM,
@@ -331,9 +331,9 @@ export function stepFailed(
  * The words and decisions of people since the plan, in the task, in its chat and where they gave the mission, and what
  * they have told the agent before. Without them, the reviewer would return a result that follows these words.
  */
-function toldText(engine: MissionsEngine, mission: Mission, taskId: string): string {
+function toldText(engine: MissionsEngine, mission: Mission, stepId: string, taskId: string): string {
   const task = engine.store.task(taskId);
-  const since = wordsSincePlan(engine, mission, task?.chatId ?? mission.chatId);
+  const since = wordsSincePlan(engine, mission, stepId, task?.chatId ?? undefined);
   const told = [...(task ? toldInTask(engine, task) : []), ...since];
   return sections(
     task && task.chatId !== mission.chatId && engine.ownChatText(task.chatId),

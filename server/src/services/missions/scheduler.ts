@@ -110,7 +110,7 @@ function startStep(engine: MissionsEngine, mission: Mission, step: MissionStep):
   if (!chat) return fail(`${agent.name} hat keinen Chat mit dir.`);
 
   const description = briefFor(engine, mission, step);
-  const context = contextFor(engine, mission, chat.id);
+  const context = contextFor(engine, mission, step.id, chat.id);
   store.transaction(() => {
     // A step's costs are those of its current task, so the costs of an earlier task move to the mission.
     if (step.taskId) addExtraCost(store, mission.id, step.costEur);
@@ -131,9 +131,6 @@ function startStep(engine: MissionsEngine, mission: Mission, step: MissionStep):
       sourceMessage: null,
       // The person may have gone on talking since the plan, which needs the files that were sent before it.
       planMessage: mission.messageId,
-      resultChats: mission.steps
-        .filter(({ id }) => step.dependsOn.includes(id))
-        .flatMap(({ taskId }) => (taskId && store.taskChat(taskId)) || []),
     };
     task = tasks.create(agent, chat.id, { title: step.title, description }, null, context, delegation);
   } catch (error) {

@@ -1,9 +1,9 @@
 import { CEO_ID, OWNER_ID } from '@norv/shared/team/people';
 import { expect, test, vi } from 'vitest';
-import { statement } from '#db/statements.ts';
 import { putMessage, testAgent, testProject, testTask } from '#db/store/testing.ts';
 import { setAgentPrivacy } from '#engine/agents/agents.ts';
 import { inviteUser } from '#engine/agents/people.ts';
+import { markCopy } from '#services/approval/handed-over.ts';
 import { addTaskMessage, taskReachable } from './create.ts';
 import { queuedPrompts } from './prompts.ts';
 import { taskScene } from './run/testing.ts';
@@ -83,20 +83,20 @@ test("an agent reads before it acts how people have corrected a colleague's part
 
 test('agents to whom work was given from one conversation read what people correct with one of them', () => {
   const { engine, store, agent, chat } = taskScene();
-  const give = (name: string, incognito = false) => {
+  const give = (name: string, { incognito = false, created = new Date().toISOString() } = {}) => {
     const worker = testAgent(store, { name });
     if (incognito) store.setAgentIncognito(worker.agent.id, true);
     const delegation = { by: agent.id, sourceChatId: chat.id, sourceMessage: null };
     const to = store.agent(worker.agent.id) ?? worker.agent;
     const task = engine.tasks.create(to, worker.chat.id, { title: name }, null, '', delegation, {});
     const card = { type: 'task', taskId: task.id };
-    putMessage(store, chat.id, { author: 'agent', agentId: agent.id, taskId: task.id, card });
+    putMessage(store, chat.id, { author: 'agent', agentId: agent.id, taskId: task.id, card, created });
     return {
       task,
       say: (text: string) => putMessage(store, worker.chat.id, { created: '2999-01-01', text }),
     };
   };
-  const [plan, doctor, mail] = [give('Ben'), give('Doc', true), give('Mia')];
+  const [plan, doctor, mail] = [give('Ben'), give('Doc', { incognito: true }), give('Mia')];
   plan.say('Erst Donnerstag');
   doctor.say('Unter uns');
   expect(unreadByTask(engine, mail.task.id)).toMatchObject([{ text: 'Erst Donnerstag' }]);
@@ -106,14 +106,32 @@ test('agents to whom work was given from one conversation read what people corre
     { text: 'Nur 80 Euro' },
   ]);
 
-  statement(store.db, "UPDATE tasks SET created = '2026-01-01' WHERE id = ?").run(plan.task.id);
-  give('Ida').say('Ganz was anderes');
+  const created = new Date(Date.now() + 2 * 60 * 60_000).toISOString();
+  give('Ida', { created }).say('Ganz was anderes');
   expect(unreadByTask(engine, plan.task.id), 'its request was another one').toHaveLength(2);
   setAgentPrivacy(engine, plan.task.agentId ?? '', { incognito: true }, OWNER_ID);
-  expect(unreadByTask(engine, mail.task.id)).toMatchObject([
-    { text: 'Nur 80 Euro' },
-    { text: 'Ganz was anderes' },
-  ]);
+  expect(unreadByTask(engine, mail.task.id)).toMatchObject([{ text: 'Nur 80 Euro' }]);
+});
+
+test('a task for a part reads what people say where the request came from, and to its agent outside the project', () => {
+  const { engine, store, agent, chat } = taskScene();
+  const [doc, emil, ben] = [{ name: 'Doc' }, { name: 'Emil' }, { name: 'Ben' }].map((one) =>
+    testAgent(store, one),
+  );
+  if (!doc || !emil || !ben) throw new Error('unreachable');
+  store.setAgentIncognito(doc.agent.id, true);
+  const sourceMessage = putMessage(store, chat.id, { text: 'Mach einen Termin' });
+  markCopy(engine, sourceMessage, [doc.chat.id, emil.chat.id]);
+  const delegation = { by: agent.id, sourceChatId: chat.id, sourceMessage };
+  const inProject = store.newChat(ben.agent.id, testProject(store, 'prj_a'), OWNER_ID);
+  const { id } = engine.tasks.create(ben.agent, inProject.id, { title: 'Plan' }, null, '', delegation, {});
+  const words = [
+    [doc, 'Unter uns'],
+    [emil, 'Doch Montag'],
+    [ben, 'Um 9'],
+  ] as const;
+  for (const [to, text] of words) putMessage(store, to.chat.id, { created: '2999-01-01', text });
+  expect(unreadByTask(engine, id).map(({ text }) => text)).toEqual(['Um 9', 'Doch Montag']);
 });
 
 test('a project chat without a topic is named after its first task', () => {

@@ -8,7 +8,6 @@ import { HttpError } from '#base/http-error.ts';
 import { attempt } from '#db/attempt.ts';
 import { skipDuringOutage } from '#db/outage.ts';
 import { sections } from '#prompts/text.ts';
-import { chatsBefore, correctedIn } from '#services/approval/handed-over.ts';
 import { mustBeLast } from '#services/last-wish.ts';
 import { limitedTitle, oneLineShort } from '#services/text.ts';
 import { writeMarkers } from './markers.ts';
@@ -16,11 +15,8 @@ import { isMarkedStopped, queuePrompt, unqueuePrompts, type WaitingPrompt } from
 import type { TasksEngine } from './state.ts';
 import { emitTask, mustTask } from './status.ts';
 import type { TaskDelegation, TaskFlags } from './types.ts';
-import { orderedIn, writeOrderedIn } from './words.ts';
 
 const TITLE_MAX = 120;
-/** Tasks that an agent gives within this time count as parts of one request. */
-const REQUEST_MS = 60 * 60_000;
 
 export interface NewTaskRequest {
   agent: Agent;
@@ -115,27 +111,7 @@ function delegatedHere(
   chatId: string,
 ): boolean {
   if (task.delegatedBy !== agentId || task.agentId === agentId) return false;
-  return missions.stepOfTask(task.id) === null && store.hasTaskCard(task.id, agentId, chatId);
-}
-
-/**
- * The unfinished tasks that colleagues got for the same request as a new one, from the same conversation. People tell
- * one of these agents what concerns them all, such as a new date that one plans and another writes to a customer.
- * Leaves out incognito agents, tasks from outside, and old tasks, which would get all that people have written to the
- * new agent since they began.
- */
-function partsOfRequest(
-  engine: TasksEngine,
-  { created }: Task,
-  { by, sourceChatId }: TaskDelegation,
-): Task[] {
-  return delegatedIn(engine, by, sourceChatId).filter(
-    (part) =>
-      Date.parse(created) - Date.parse(part.created) < REQUEST_MS &&
-      part.agentId &&
-      !engine.store.agent(part.agentId)?.incognito &&
-      !engine.tasks.externalOrigin(part.id),
-  );
+  return missions.stepOfTask(task.id) === null && store.taskGivenIn(task.id) === chatId;
 }
 
 /**
@@ -156,7 +132,7 @@ function storeTask(engine: TasksEngine, request: NewTaskRequest, firstPrompt: Wa
     description: plainMentions(what.description?.trim() ?? ''),
     agentId: agent.id,
     chatId,
-    createdFromMessage: request.fromMessage,
+    createdFromMessage: request.fromMessage ?? delegation?.sourceMessage,
     projectId,
     delegatedBy: delegation?.by,
     requestedBy: request.flags.requestedBy,
@@ -168,14 +144,6 @@ function storeTask(engine: TasksEngine, request: NewTaskRequest, firstPrompt: Wa
     store.setTopic(chatId, oneLineShort(store.mask(task.title, store.maskUser({ taskId }))));
   }
   writeMarkers(store, taskId, request.flags, delegation?.origin);
-  const { sourceChatId = [], sourceMessage = request.fromMessage, resultChats = [] } = delegation ?? {};
-  const isOwn = !delegation && !request.flags.external;
-  const others = isOwn ? correctedIn(engine, chatId, sourceMessage) : chatsBefore(engine, sourceMessage);
-  const isShared = delegation && !agent.incognito && !request.flags.external;
-  const parts = isShared ? partsOfRequest(engine, task, delegation) : [];
-  const partChats = parts.flatMap((part) => part.chatId ?? []);
-  writeOrderedIn(engine, task, [sourceChatId, resultChats, others, partChats].flat());
-  for (const part of parts) writeOrderedIn(engine, part, [...orderedIn(engine, part), chatId]);
   queuePrompt(store, taskId, firstPrompt);
   const card = store.addMessage({
     chatId,

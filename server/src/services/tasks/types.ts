@@ -59,8 +59,6 @@ export interface TaskDelegation {
   sourceMessage: string | null;
   /** An earlier message whose attachments are copied too. */
   planMessage?: string | null;
-  /** The chats with the results on which the task builds. People have them corrected there while the task waits. */
-  resultChats?: readonly string[];
   origin?: TaskOrigin;
 }
 

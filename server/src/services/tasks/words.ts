@@ -1,17 +1,14 @@
 /**
- * The words with which people may call a task off or correct it without writing to the task itself: in the chat where
- * they ordered it, in a call there, in the chats from which the request was handed over, and in those of colleagues who
- * did a part of it. The task's agent has to read these words before it acts outside of Norvd
- * (`approval/unread-words.ts`). Words for the task itself come through `supplements/`.
+ * The words with which people may call a task off or correct it without writing to the task itself, from all chats that
+ * belong to it (`approval/work-chats.ts`) and the calls there. The task's agent has to read these words before it acts
+ * outside of Norvd (`approval/unread-words.ts`). Words for the task itself come through `supplements/`.
  */
 
-import { fields, parseJson, parseTexts, textOf } from '@norv/shared/json';
+import { fields, parseJson, textOf } from '@norv/shared/json';
 import type { Timestamp } from '@norv/shared/records/timestamp';
 import type { ApprovalRow } from '#db/store/approvals.ts';
 import type { Said } from '#db/store/words.ts';
-import type { Engine } from '#engine/index.ts';
 import { lines } from '#prompts/text.ts';
-import { chatsBefore } from '#services/approval/handed-over.ts';
 import {
   afterReading,
   openSentence,
@@ -21,13 +18,12 @@ import {
   type WordsEngine,
   wordLines,
 } from '#services/approval/unread-words.ts';
+import { chatsOfTask } from '#services/approval/work-chats.ts';
 import { addSentFiles } from './files.ts';
 import type { RunContext, TasksEngine } from './state.ts';
 import { mustTask } from './status.ts';
 import { SPOKEN_HINT } from './supplements/list.ts';
 
-/** The prefix of the key for the other chats with such words. The id of the task, or of a promise, follows. */
-const CHATS_KEY = 'task:ordered-in:';
 /** The prefix of the key for how far the agent has read these chats. The task's id follows. */
 const READ_KEY = 'task:words-read:';
 
@@ -36,27 +32,6 @@ const REST = 'Alles andere, was er da will, ist schon in Arbeit und nicht deine 
 /** The same for a step of a mission. Its agent does all that belongs to the step, because nobody else does. */
 const REST_OF_STEP =
   'Ändert er damit sonst etwas an diesem Schritt, gilt das auch. Alles andere darin ist nicht deine Aufgabe.';
-
-/**
- * Stores the other chats in which people may call the task or a promise off, or correct it. Call in the transaction that
- * creates it.
- */
-export function writeOrderedIn(
-  { store }: Pick<Engine, 'store'>,
-  { id, chatId }: { id: string; chatId: string | null },
-  chats: readonly string[],
-): void {
-  const others = new Set(chats.filter((other) => other !== chatId));
-  if (others.size > 0) store.writeSetting(CHATS_KEY + id, JSON.stringify([...others]));
-}
-
-/** The chats in which people may call a task or a promise off: its own, and those that `writeOrderedIn` has stored. */
-export function orderedIn(
-  { store }: Pick<Engine, 'store'>,
-  { id, chatId }: { id: string; chatId: string | null },
-): string[] {
-  return [chatId ?? [], parseTexts(store.readSetting(CHATS_KEY + id)?.value)].flat();
-}
 
 /** Resolves at the end of a sentence that may forbid what the task does. Null if nobody is saying anything. */
 export function sentenceForTask(engine: TasksEngine, taskId: string): Promise<void> | null {
@@ -122,19 +97,12 @@ export function knownSince(engine: WordsEngine, taskId: string, time: Timestamp)
   return [...toTask, ...outside].sort((a, b) => (a.created < b.created ? -1 : 1));
 }
 
-function readerOf({ store, memory }: WordsEngine, taskId: string): Reader {
-  const task = mustTask({ store }, taskId);
-  const askedIn = chatsBefore({ store }, task.createdFromMessage);
-  // People's words to a colleague who is or was incognito meanwhile reach nobody else, except where the task came from:
-  // people call it off there.
-  const isReadable = (chatId: string) => {
-    const listener = store.chat(chatId)?.agentId ?? null;
-    const isInvolved = listener === task.agentId || listener === task.delegatedBy || askedIn.includes(chatId);
-    return isInvolved || !memory.wasIncognito(listener, task.created);
-  };
+function readerOf(engine: WordsEngine, taskId: string): Reader {
+  const { store } = engine;
+  const task = mustTask(engine, taskId);
   const read = fields(parseJson(store.readSetting(READ_KEY + taskId)?.value));
   return {
-    chats: orderedIn({ store }, task).filter(isReadable),
+    chats: chatsOfTask(engine, task),
     // The agent that created the task had read everything until then.
     until: [textOf(read.until) || task.created, Number.POSITIVE_INFINITY],
     elsewhere: null,

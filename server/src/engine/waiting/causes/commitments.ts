@@ -90,13 +90,14 @@ export const commitment: CauseActions = {
  */
 function openWorkHint(engine: Engine, promise: Commitment): string | undefined {
   const { store } = engine;
-  const { agentId, chatId, trigger } = promise;
+  const { agentId, chatId, trigger, requestedBy } = promise;
+  const person = requestedBy ?? store.chatOwner(chatId);
   const isHere = (one: { agentId: string | null; chatId: string | null }) =>
     one.agentId === agentId && one.chatId === chatId;
   const isOpen =
     store.unfinishedTaskHeads().some(isHere) ||
     store.openCards(null, 'approval').some(isHere) ||
-    (trigger === 'task' && wordsSince(engine, promise).length > 0);
+    (trigger === 'task' && wordsSince(engine, promise).some(({ userId }) => !userId || userId === person));
   return isOpen ? 'Was noch offen ist, steht im Chat.' : undefined;
 }
 

@@ -42,12 +42,12 @@ import type { Engine } from '#engine/index.ts';
 import { inertLine } from '#prompts/result-block.ts';
 import { tellPeople, tellPerson } from '#services/announce.ts';
 import { isWithin } from '#services/approval/policy/paths.ts';
+import { chatsOfTask } from '#services/approval/work-chats.ts';
 import { folderIdentity } from '#services/node/folders/index.ts';
 import type { NodeConnection } from '#services/node/hub/connection.ts';
 import { noteForAgent } from '#services/node/hub/run-files.ts';
 import { forgetHashes } from '#services/node/project-folders/mirror-files.ts';
 import type { MirrorManifest } from '#services/node/project-folders/types.ts';
-import { orderedIn } from '#services/tasks/words.ts';
 import { continueRun } from '../git/emptied-clones.ts';
 import { prepareRun } from '../git/prepare.ts';
 import { isOnDevice } from '../paths.ts';
@@ -104,6 +104,7 @@ type MirrorEngine = Pick<
   | 'emit'
   | 'emitMessage'
   | 'machineState'
+  | 'memory'
   | 'projectGit'
   | 'projects'
   | 'push'
@@ -599,8 +600,9 @@ export class Mirror {
         for (const id of runs) {
           const chatId = this.#chatOf(id);
           if (!chatId) continue;
-          if (id !== chatId) tasks.noteForNextRun(id, inertLine(text));
-          for (const chat of orderedIn(this.#engine, { id, chatId })) chats.add(chat);
+          const task = store.task(id);
+          if (task) tasks.noteForNextRun(id, inertLine(text));
+          for (const chat of task ? chatsOfTask(this.#engine, task) : [chatId]) chats.add(chat);
         }
         for (const chatId of chats) noteForAgent(store, chatId, text);
       }),

@@ -15,13 +15,12 @@ import { dirname, join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 import { OWNER_ID } from '@norv/shared/team/people';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { testAgent, testProject, testTask } from '#db/store/testing.ts';
+import { putMessage, testAgent, testProject, testTask } from '#db/store/testing.ts';
 import { archiveProject } from '#engine/chats/archive-project.ts';
 import { TRANSFER_MAX_BYTES } from '#services/node/folders/index.ts';
 import { unreadNotes } from '#services/node/hub/run-files.ts';
 import { type DeviceFolders, deviceFolders, writeFiles } from '#services/node/project-folders/testing.ts';
 import { waitingPrompts } from '#services/tasks/prompts.ts';
-import { writeOrderedIn } from '#services/tasks/words.ts';
 import { git } from '../testing.ts';
 import { PROJECT_ID as ID, mirroredProject } from './testing.ts';
 import { filesNotInGit } from './transfer.ts';
@@ -487,15 +486,16 @@ test('after a conflict, agents read that the person’s version counts, and the 
   const { app, sync, mirror, inMirror, device, engine } = mirrored({ 'angebot.docx': '12 €' });
   const { store } = engine;
   const { agent, chat } = testAgent(store);
-  const { chat: orderedFrom } = testAgent(store, { name: 'Ada' });
+  const { agent: ada, chat: orderedFrom } = testAgent(store, { name: 'Ada' });
   await sync();
   // The person may have deleted the file, and the next sync also brings the agent's version into the project.
   const note = expect.stringMatching(
     /geändert oder gelöscht: angebot\.docx\. Im Projekt gilt jetzt der Stand von MacBook.* liegt auf MacBook daneben/,
   );
   for (const isAway of [false, true]) {
-    const taskId = testTask(store, agent.id, chat.id);
-    writeOrderedIn(engine, { id: taskId, chatId: chat.id }, [orderedFrom.id]);
+    const taskId = testTask(store, agent.id, chat.id, { delegatedBy: ada.id });
+    const card = { type: 'task', taskId };
+    putMessage(store, orderedFrom.id, { author: 'agent', agentId: ada.id, taskId, card });
     await mirror.beforeRun(ID, taskId);
     device.closed = isAway;
     writeFiles(inMirror, { 'angebot.docx': `14 € ${isAway}` });

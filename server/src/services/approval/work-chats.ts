@@ -1,0 +1,129 @@
+/**
+ * The chats that belong to a piece of work. People correct it, or call it off, with whichever agent they are talking to,
+ * so its agent has to know their words from all of these chats:
+ *
+ * - its own chat, and those in which the work was ordered,
+ * - those of colleagues who do another part of the same request,
+ * - for a mission's step, those with the results on which it builds,
+ * - for a promise, all chats and rounds where its person meets the agent, because it is kept much later.
+ *
+ * What people say to a colleague who is or was incognito reaches nobody else, unless the request came from there. The
+ * words count since the work began, or since its agent has last read them (`unread-words.ts`). All functions return the
+ * chat of the work first.
+ */
+
+import type { Mission } from '@norv/shared/records/mission';
+import type { Commitment } from '@norv/shared/records/routine';
+import type { Task } from '@norv/shared/records/task';
+import type { Timestamp } from '@norv/shared/records/timestamp';
+import { CEO_ID } from '@norv/shared/team/people';
+import type { Engine } from '#engine/index.ts';
+import { readMission, stepOfTask } from '#services/missions/rows.ts';
+import { chatsBefore } from './handed-over.ts';
+
+type StoreEngine = Pick<Engine, 'store'>;
+type ChatsEngine = Pick<Engine, 'store' | 'memory'>;
+
+/** How many of the person's last messages can be about one request, with all questions and changes until it goes out. */
+const REQUEST_MESSAGES = 20;
+/** Tasks that an agent gives within this time count as parts of one request. */
+const REQUEST_MS = 60 * 60_000;
+/** How long after its end a task of a round can still be what people have sent from the agent's own chat. */
+const ROUND_RESULT_MS = 7 * 24 * 60 * 60_000;
+
+/**
+ * The chats for what an agent does in a chat because of a message, or of the newest one. Parts that colleagues got after
+ * `partsUntil` belong to other requests.
+ */
+export function chatsOfRequest(
+  engine: ChatsEngine,
+  chatId: string,
+  messageId: string | null,
+  partsUntil: Timestamp | null = null,
+): string[] {
+  const { store } = engine;
+  const asked = store.humanMessageTimes(chatId, REQUEST_MESSAGES, messageId);
+  const [first, last] = [asked[0]?.created, asked.at(-1)?.created];
+  if (!first || !last) return [chatId];
+  // The CEO gives away whole tasks, and no parts of its own work.
+  const parts = store.partChats(chatId, first, partsUntil, CEO_ID);
+  const colleagues = [
+    ...asked.flatMap(({ id }) => chatsBefore(engine, id)),
+    ...withoutIncognito(engine, parts, first),
+  ];
+  // People also write to such a colleague outside the project.
+  const all = colleagues.flatMap((id) => [id, ...chatOutside(engine, id)]);
+  return distinct(chatId, all, resultRounds(engine, chatId, last));
+}
+
+/** The chats for a task. One from outside has only those in which it was ordered, because it must not learn more. */
+export function chatsOfTask(engine: ChatsEngine & Pick<Engine, 'tasks'>, task: Task): string[] {
+  const { store, tasks } = engine;
+  const { id, chatId, created, createdFromMessage, delegatedBy } = task;
+  const step = stepOfTask(store, id);
+  const mission = step && readMission(store, step.missionId);
+  const givenIn = mission ? chatsOfStep(engine, mission, step.stepId) : distinct(store.taskGivenIn(id));
+  if (!chatId || tasks.externalOrigin(id)) return distinct(chatId, givenIn);
+  const inMs = (ms: number) => new Date(Date.parse(created) + ms).toISOString();
+  const since = inMs(-REQUEST_MS);
+  const askedIn = chatsBefore(engine, createdFromMessage);
+  const own = [chatId, ...chatOutside(engine, chatId), ...(delegatedBy ? givenIn : askedIn)];
+  const others = delegatedBy
+    ? [...askedIn, ...store.partChats(givenIn[0] ?? chatId, since, inMs(REQUEST_MS))]
+    : chatsOfRequest(engine, chatId, createdFromMessage, inMs(REQUEST_MS));
+  return distinct(own, withoutIncognito(engine, others, since));
+}
+
+/** The chats for a step of a mission, or for the whole mission. */
+export function chatsOfStep(engine: ChatsEngine, mission: Mission, stepId: string | null): string[] {
+  const { chatId, created, steps } = mission;
+  const before = steps.find(({ id }) => id === stepId)?.dependsOn ?? [];
+  const results = steps.flatMap(({ id, taskId }) =>
+    before.includes(id) ? (engine.store.taskChat(taskId) ?? []) : [],
+  );
+  return distinct(chatId, withoutIncognito(engine, results, created));
+}
+
+/** The chats for a promise. One from a round is kept there, where everybody reads it, so it has no private ones. */
+export function chatsOfPromise(engine: ChatsEngine, { agentId, chatId, messageId }: Commitment): string[] {
+  const { store } = engine;
+  const person = store.isRound(chatId) ? null : store.chat(chatId)?.userId;
+  const rounds = person ? store.roundsOf(person) : [];
+  const withAgent = [...store.chatIdsForAgent(agentId), ...store.groupIdsForAgent(agentId)].filter(
+    (id) => !store.chatDeleted(id) && (rounds.includes(id) || (person && store.chat(id)?.userId === person)),
+  );
+  const requests = [messageId, null].flatMap((until) => chatsOfRequest(engine, chatId, until));
+  return distinct(requests, withAgent);
+}
+
+function distinct(...chats: (string | readonly string[] | null | undefined)[]): string[] {
+  return [...new Set(chats.flatMap((one) => one ?? []))];
+}
+
+/** Leaves out the chats with agents that are incognito or were so after this time. */
+function withoutIncognito(
+  { store, memory }: ChatsEngine,
+  chats: readonly string[],
+  since: Timestamp,
+): string[] {
+  return chats.filter((id) => !memory.wasIncognito(store.chat(id)?.agentId ?? null, since));
+}
+
+/** The person's chat with the same agent outside projects. None if the chat itself belongs to no project. */
+function chatOutside({ store }: StoreEngine, chatId: string): string[] {
+  const { agentId, projectId, userId } = store.chat(chatId) ?? {};
+  const outside = projectId && agentId && userId ? store.chatForAgent(agentId, userId) : null;
+  return outside ? [outside.id] : [];
+}
+
+/**
+ * The rounds with several people in which the agent of this chat has done its last tasks. It has nobody's own apps there,
+ * so people have the result sent from here, but correct it in the round.
+ */
+function resultRounds({ store }: StoreEngine, chatId: string, asked: Timestamp): string[] {
+  const agentId = store.chat(chatId)?.agentId;
+  if (!agentId) return [];
+  const since = new Date(Date.parse(asked) - ROUND_RESULT_MS).toISOString();
+  const ended = store.tasksEndedSince(agentId, store.principalOf(chatId), since);
+  return ended.flatMap((task) => (task.chatId && store.sharedRound(task.chatId) ? task.chatId : []));
+}

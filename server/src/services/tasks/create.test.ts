@@ -124,14 +124,15 @@ test('a task for a part reads what people say where the request came from, and t
   markCopy(engine, sourceMessage, [doc.chat.id, emil.chat.id]);
   const delegation = { by: agent.id, sourceChatId: chat.id, sourceMessage };
   const inProject = store.newChat(ben.agent.id, testProject(store, 'prj_a'), OWNER_ID);
-  const { id } = engine.tasks.create(ben.agent, inProject.id, { title: 'Plan' }, null, '', delegation, {});
+  const task = engine.tasks.create(ben.agent, inProject.id, { title: 'Plan' }, null, '', delegation, {});
   const words = [
     [doc, 'Unter uns'],
     [emil, 'Doch Montag'],
     [ben, 'Um 9'],
   ] as const;
   for (const [to, text] of words) putMessage(store, to.chat.id, { created: '2999-01-01', text });
-  expect(unreadByTask(engine, id).map(({ text }) => text)).toEqual(['Um 9', 'Doch Montag']);
+  expect(unreadByTask(engine, task.id).map(({ text }) => text)).toEqual(['Um 9', 'Doch Montag']);
+  expect(engine.memory.hasIncognitoBrief(task), 'it stays out of the archive').toBe(true);
 });
 
 test('a project chat without a topic is named after its first task', () => {

@@ -38,8 +38,10 @@ export async function decide(engine: RoundsEngine, chatId: string, live: Live): 
 
   if (choice.kind === 'question') {
     const { message, agentId } = choice;
-    const mentions = [...new Set([...(message.mentions ?? []), addressee(engine, chatId)])];
-    engine.store.setMessageGroup(message.id, { mentions });
+    const { mentions = [] } = message;
+    if (humanIds(engine, chatId, mentions).length === 0) {
+      engine.store.setMessageGroup(message.id, { mentions: [...mentions, addressee(engine, chatId)] });
+    }
     waitForPeople(engine, chatId, live, agentId, message.id);
     return false;
   }

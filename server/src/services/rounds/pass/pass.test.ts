@@ -1,4 +1,5 @@
 import type { Artifact } from '@norv/shared/records/artifact';
+import type { Message } from '@norv/shared/records/message';
 import { OWNER_ID } from '@norv/shared/team/people';
 import { describe, expect, it, onTestFinished, vi } from 'vitest';
 import { toStorageError } from '#db/outage.ts';
@@ -663,6 +664,28 @@ describe('the limits of a pass', () => {
     engine.groups.resumeAfterCostLimit();
     await whenIdle(engine);
     expect(notes().at(-1)).toMatch(/^\[time open\]/);
+  });
+});
+
+it.each([
+  ['rings, and the round waits for nobody, if it only tells them something', false, 'idle'],
+  ['lets the round wait for them alone if the moderator takes it for a request', true, 'waiting'],
+])('an answer that mentions somebody else %s', async (_does, isRequest, status) => {
+  const { engine, store, chatId, people, picks, write } = roundScene(
+    () => '@Tom, der Wagen steht in der Halle.',
+    { people: ['Mia', 'Tom'] },
+  );
+  const rang = new Set<string>();
+  engine.push = {
+    notice: (message: Message) => store.addressees(message).forEach((person) => void rang.add(person)),
+  } as never;
+  picks.push({ next: [], ask_owner: isRequest });
+  write('@Paula sag Tom, wo der Wagen steht', 'Mia');
+  await whenIdle(engine);
+  expect([...rang]).toEqual([people.Tom]);
+  expect(engine.groups.info(chatId)).toMatchObject({
+    status,
+    ...(isRequest && { waitingFor: [people.Tom] }),
   });
 });
 

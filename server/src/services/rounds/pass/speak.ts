@@ -212,14 +212,13 @@ function recordPost(
     const posts = (store.cycle(cycleId)?.posts ?? 0) + (counts(turn, result) ? 1 : 0);
     store.updateCycle(cycleId, { posts, costEur: cycleCost(engine, cycleId) });
     if (!hasSaid(result) || !result.messageId) return { message: null, mentions: [], asked: [], flags };
-    return address(engine, chatId, turn, { messageId: result.messageId, said: result.text }, flags);
+    return address(engine, chatId, { messageId: result.messageId, said: result.text }, flags);
   });
 }
 
 function address(
   engine: RoundsEngine,
   chatId: string,
-  { wakeId }: Turn,
   { messageId, said }: { messageId: string; said: string },
   flags: TaskFlags,
 ): Said {
@@ -236,10 +235,10 @@ function address(
   const addressed = humanIds(engine, chatId, [...marked, ...named]);
   const mentions = mentionTurns(engine, message, { flags });
   store.setMessageGroup(messageId, { mentions: [...mentions.map(({ agentId }) => agentId), ...addressed] });
-  // A reminder names the people for whom it is, and needs no answer unless it asks them something.
-  const asked = wakeId
-    ? humanIds(engine, chatId, [...mentionedInQuestions(text, marked), ...named])
-    : addressed;
+  const stored = addressed.length > 0 ? store.message(messageId) : null;
+  if (stored) store.afterCommit(() => engine.push?.notice(stored));
+  // Answers and reminders also mention people to tell them something, which needs no answer.
+  const asked = humanIds(engine, chatId, [...mentionedInQuestions(text, marked), ...named]);
   return { message, mentions, asked, flags };
 }
 
@@ -261,9 +260,6 @@ function keepMentions(engine: RoundsEngine, chatId: string, live: Live, said: Sa
     const asked = planFirst(mentions, live.queue).map((turn) => ({ ...turn, moved: true, after: live }));
     current.queue = planFirst(asked, current.queue);
     current.late = null;
-    // The new pass does not wait for the people whom the post asks, which would notify them.
-    const question = isQuestion && said.message ? engine.store.message(said.message.id) : null;
-    if (question) engine.push?.notice(question);
   }
   emitChat(engine, chatId);
 }

@@ -1,6 +1,7 @@
 /** Runs one attempt at a turn, from creating its run record to closing it. */
 
 import { errorText } from '@norv/shared/errors';
+import { plainMentions } from '@norv/shared/messages/mentions';
 import type { Message } from '@norv/shared/records/message';
 import { cut } from '@norv/shared/text';
 import { nullOnAbort } from '#base/async/null-on-abort.ts';
@@ -342,7 +343,7 @@ function failedBeforeOutput({ text, toolCalled, end }: Answer): boolean {
 
 function reportArtifactIdle(engine: Engine, { agent, chat }: Turn, artifactId: string, answer: Answer): void {
   const text = engine.store.mask(said(answer, answer.end), engine.maskUserFor(chat.id)).trim();
-  const reply = text && !text.startsWith('STILL') ? cut(text, REPLY_MAX_CHARS) : null;
+  const reply = text && !text.startsWith('STILL') ? cut(plainMentions(text), REPLY_MAX_CHARS) : null;
   engine.live.activity({ artifactId, agentId: agent.id, state: 'idle', reply });
 }
 

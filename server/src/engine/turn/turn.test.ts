@@ -66,7 +66,7 @@ describe('an answer', () => {
 });
 
 it("shows the agent's activity and reply on the live artifact", async () => {
-  const runtime = scripted([call('WebSearch'), { ...DONE, text: 'Die Zahlen stimmen.' }]);
+  const runtime = scripted([call('WebSearch'), { ...DONE, text: '@[Mia](usr_1) Die Zahlen stimmen.' }]);
   const { engine, agent, chat } = await talkingChat({ runtime });
   engine.store.artifact = () => ({ live: true }) as Artifact;
   const seen: object[] = [];
@@ -77,7 +77,7 @@ it("shows the agent's activity and reply on the live artifact", async () => {
   expect(seen).toEqual([
     { ...on, state: 'working', label: 'liest das Artefakt' },
     { ...on, state: 'working', label: 'sucht im Web' },
-    { ...on, state: 'idle', reply: 'Die Zahlen stimmen.' },
+    { ...on, state: 'idle', reply: '@Mia Die Zahlen stimmen.' },
   ]);
 });
 

@@ -191,6 +191,36 @@ test('files with one name from two chats with an agent do not replace each other
   expect(again).toMatch(/^, anstelle der bisherigen Datei dieses Namens\. War die für jemand anderen, /);
 });
 
+test("two people's files of one name in a project only replace each other on purpose", async () => {
+  const { engine, agent } = workingChat();
+  const { store, tasks, chatRun, projects } = engine;
+  const project = projects.create({ name: 'Kurse' });
+  const saver = (person: string) => {
+    let office: OfficeRun | undefined;
+    tasks.officeTools = (run) => {
+      office = run;
+      return [];
+    };
+    const chat = store.newChat(agent.id, project.id, person);
+    chatRun.workTools(
+      agent,
+      chatRun.gate(agent, chat, () => null),
+    );
+    return (text: string) => office?.chat?.save('Kursplan.docx', Buffer.from(text), 'create_document');
+  };
+  const inProject = () => readFileSync(join(projects.folder(project), 'results/Kursplan.docx'), 'utf8');
+  const [owner, sameOwner, mia] = [OWNER_ID, OWNER_ID, store.addUser('Mia')].map(saver);
+
+  await owner?.('Yoga');
+  expect(await sameOwner?.('Yoga um 18 Uhr')).toContain('anstelle der bisherigen Datei');
+  expect(await mia?.('Babymassage')).toContain('Sie ist geblieben');
+  expect(inProject()).toBe('Yoga um 18 Uhr');
+  expect(await mia?.('Yoga um 19 Uhr')).toContain('anstelle der bisherigen Datei');
+  expect(inProject()).toBe('Yoga um 19 Uhr');
+  // Packing the history still uses the folder.
+  await projects.repositories.log(project.path, 1);
+});
+
 test("a mail from a project takes the project's file, and not the agent's older copy of it", async () => {
   const { engine, agent, gate: other } = workingChat();
   const { store, tasks, chatRun, projects } = engine;

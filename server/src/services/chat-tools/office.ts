@@ -36,7 +36,8 @@ export function officeRun(engine: ChatToolsEngine, gate: ChatGate): OfficeRun {
       save: (file, data, tool) => {
         const project = projectOf(engine, gate);
         const commit = (files: readonly string[]) => commitFiles(engine, gate, project?.id ?? '', files);
-        const copy = project?.writable && !project.external ? { ...project, commit } : null;
+        const requestedBy = store.requesterIn(chatId);
+        const copy = project?.writable && !project.external ? { ...project, requestedBy, commit } : null;
         return tasks.writeOutput(agentId, outputs, file, data, tool, copy);
       },
       done: (file, addition) => {

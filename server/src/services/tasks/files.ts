@@ -64,6 +64,8 @@ export type UrlFileRun = Omit<FileRun, 'taskId'> & { external: boolean };
 export interface OutputProject {
   id: string;
   folder: string;
+  /** The person for whom the agent made the files. Null if that is not known. */
+  requestedBy: string | null;
   /** Commits these files for the agent that made them. */
   commit(files: readonly string[]): Promise<unknown>;
 }
@@ -394,9 +396,12 @@ export function writeIn(
 /**
  * A person may have edited the existing copy in the project. The first commit keeps their version in the history, and
  * `project.commit` stores the new one at once, because the next call would otherwise take it for a person's.
+ *
+ * A project's file that is somebody else's is only replaced by a file that the agent saves once more. It may be another
+ * document of the same name, and the agent could not bring it back.
  */
 export async function writeOutput(
-  { tasks, projects }: Pick<Engine, 'tasks' | 'projects'>,
+  engine: Pick<Engine, 'tasks' | 'projects' | 'store'>,
   agentId: string,
   folder: string,
   name: string,
@@ -404,6 +409,7 @@ export async function writeOutput(
   tool: string,
   project: OutputProject | null,
 ): Promise<string | null> {
+  const { tasks, projects } = engine;
   const isThere = (place: string) => {
     const anchor = tasks.mountRoot(agentId, place);
     return Boolean(anchor && statInside(join(place, name), place, anchor));
@@ -414,20 +420,35 @@ export async function writeOutput(
   let copy = '';
   if (project) {
     const results = join(project.folder, RESULTS_DIR);
-    const files = [`${RESULTS_DIR}/${name}`];
+    const file = `${RESULTS_DIR}/${name}`;
     if (isThere(results)) {
+      if (!isReplaced && (await isSomebodyElses(engine, project, file))) {
+        return `. Unter ${file} liegt im Projekt schon eine Datei, die für jemand anderen entstanden ist. Sie ist geblieben. Ist deine die neue Fassung davon, speichere sie noch einmal, dann ersetzt sie sie. Sonst speichere sie unter einem eigenen Namen`;
+      }
       isReplaced = true;
-      const message = `${RESULTS_DIR}/${name}: Stand vor der neuen Fassung`;
-      await projects.commit(project.id, 'editor', message, files);
+      await projects.commit(project.id, 'editor', `${file}: Stand vor der neuen Fassung`, [file]);
     }
     if (write(results)) {
-      await project.commit(files);
-      copy = ` und unter ${RESULTS_DIR}/${name}`;
+      await project.commit([file]);
+      copy = ` und unter ${file}`;
     }
   }
   return isReplaced
     ? `${copy}, anstelle der bisherigen Datei dieses Namens. War die für jemand anderen, speichere beide unter eigenen Namen`
     : copy;
+}
+
+/** Whether an agent made the newest version of the project's file for another person. */
+async function isSomebodyElses(
+  { projects, store }: Pick<Engine, 'projects' | 'store'>,
+  { id, requestedBy }: OutputProject,
+  file: string,
+): Promise<boolean> {
+  const path = `${projects.mustProject(id).path}/${file}`;
+  // Without a history, nothing speaks against replacing the file.
+  const [newest] = await projects.repositories.log(path, 1).catch(() => []);
+  const person = newest?.requestedBy ?? store.taskRequester(newest?.taskId ?? null);
+  return person !== null && requestedBy !== null && person !== requestedBy;
 }
 
 /** An agent could add rights to the file, and the harness would then skip the approval check. */

@@ -241,7 +241,7 @@ function writeOutput(
     const by = { id: agentId, name: author };
     const commit = (files: readonly string[]) =>
       commitTaskFiles(engine, by, { taskId, projectId: id }, '', files);
-    copy = { id, folder: project.folder, commit };
+    copy = { id, folder: project.folder, requestedBy: engine.store.taskRequester(taskId), commit };
   }
   const outputs = join(runDir, OUTPUTS_DIR);
   return engine.tasks.writeOutput(agentId, outputs, file, data, kind.tool.name, copy);

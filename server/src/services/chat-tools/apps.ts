@@ -17,7 +17,7 @@ export function attachmentFiles(
   gate: ChatGate,
   paths: string[],
 ): ReturnType<ChatToolsEngine['tasks']['attachmentFiles']> {
-  const run = { ...fileRun(engine, gate), taskId: null };
+  const run = { ...fileRun(engine, gate), taskId: null, chatId: gate.chatId };
   const rules = classContext(engine, gate, engine.store.agent(gate.agentId));
   return engine.tasks.attachmentFiles(run, paths, rules);
 }

@@ -6,7 +6,7 @@ import { OWNER_ID } from '@norv/shared/team/people';
 import { expect, test, vi } from 'vitest';
 import { McpEndpoint } from '#base/mcp/index.ts';
 import { sha256Hex } from '#base/sha256.ts';
-import { testProject, testTask } from '#db/store/testing.ts';
+import { testProject, testRound, testTask } from '#db/store/testing.ts';
 import type { RunLocation } from '#engine/types.ts';
 import { approvalFilesKey, withMailFiles } from '#services/approval/policy/planned-files.ts';
 import type { GatewayCheck, GatewayContext } from '#services/apps/gateway/types.ts';
@@ -320,6 +320,14 @@ test("a mail takes a finished task's file by the name in the news, and not the c
   const foreign = testTask(store, agent.id, store.newChat(agent.id, null, mia).id);
   tasks.writeIn(agent.id, join(tasks.folder(agent.id, foreign), 'outputs'), 'a.pdf', 'Mias', 'test');
   expect(attachmentFiles(engine, gate, [`${foreign}/outputs/a.pdf`])).toHaveProperty('error');
+  // The news also name the results of rounds, which lie in the round's own folder.
+  const rounds = [testRound(store, OWNER_ID, [mia], [agent.id]), testRound(store, mia, [], [agent.id])];
+  const found = rounds.map((round) => {
+    const shared = testTask(store, agent.id, round);
+    tasks.writeIn(agent.id, join(tasks.folder(agent.id, shared), 'outputs'), 'a.pdf', 'alle', 'test');
+    return 'files' in attachmentFiles(engine, gate, [`${shared}/outputs/a.pdf`]);
+  });
+  expect(found).toEqual([true, false]);
 });
 
 test("office files are shown at once, and created at the run's current location", async () => {

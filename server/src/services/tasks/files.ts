@@ -48,11 +48,14 @@ import type { RunContext } from './state.ts';
 import { type AssignedTask, isAssigned, mustTask } from './status.ts';
 
 type TaskFilesEngine = Pick<Engine, 'store' | 'config' | 'projects' | 'tasks'>;
+type AttachmentsEngine = TaskFilesEngine & Pick<Engine, 'workPrincipal'>;
 
 /** A run that uses files: of a task, or of a chat if `taskId` is null. */
 export interface FileRun {
   agentId: string;
   taskId: string | null;
+  /** Set for a run of a chat. */
+  chatId?: string;
   workDir: string;
   runDir: string;
 }
@@ -206,7 +209,7 @@ export function sharedFiles(
 }
 
 export function attachmentFiles(
-  engine: TaskFilesEngine,
+  engine: AttachmentsEngine,
   run: FileRun,
   paths: string[],
   context?: ClassificationContext,
@@ -562,24 +565,26 @@ function openResultFile(
 
 /** Resolves the path of a mail attachment by the rules for reading, which exclude hidden files. */
 function runFile(
-  engine: TaskFilesEngine,
-  { agentId, workDir, runDir }: FileRun,
+  engine: AttachmentsEngine,
+  { agentId, chatId, workDir, runDir }: FileRun,
   raw: string,
   context: ClassificationContext,
 ): { path: string; anchor: string } | { error: string } {
-  const { tasks, projects } = engine;
+  const { store, tasks, projects } = engine;
   const inRunDir = resolve(runDir, raw);
   const runRoot = tasks.mountRoot(agentId, runDir);
   // Agents read of their finished tasks' files in this form, and those of a chat lie elsewhere.
   const [, taskId = '', name = ''] = /^(?:\.\.\/)?(tsk_\w+)\/(.+)$/.exec(raw) ?? [];
-  const path =
-    runRoot && statInside(inRunDir, runRoot, runRoot)
-      ? inRunDir
-      : (ownTaskPlace(engine, agentId, taskId, name)?.path ?? resolve(workDir, raw));
-  const { blocked } = classify('Read', { file_path: path }, context);
+  const isHere = runRoot && statInside(inRunDir, runRoot, runRoot);
+  const result = isHere ? null : ownTaskPlace(engine, agentId, taskId, name);
+  const path = isHere ? inRunDir : (result?.path ?? resolve(workDir, raw));
+  // A round's results lie in the round's folder, and the chats of its members may have them, too.
+  const isSeen = chatId && store.inContext(store.task(taskId)?.chatId ?? null, engine.workPrincipal(chatId));
+  const readRoots = [...(context.readRoots ?? []), ...(result && isSeen ? [result.folder] : [])];
+  const { blocked } = classify('Read', { file_path: path }, { ...context, readRoots });
   if (blocked) return { error: blocked };
 
-  const anchors = [...(context.readRoots ?? []), projects.root, projects.externalFolders()]
+  const anchors = [...readRoots, projects.root, projects.externalFolders()]
     .flat()
     .map((folder) => resolve(folder));
   const anchor = rootAbove(path, anchors);

@@ -184,7 +184,7 @@ test("a person's message is stored only with the run that reads it", () => {
 });
 
 test.each([CEO_ID, 'agt_mia'])(
-  '%s can pass messages only to unfinished tasks that it delegated in this chat, except mission steps',
+  '%s can pass messages only to unfinished tasks that it delegated for the same person, except mission steps',
   (id) => {
     const { engine, store, agent, chat } = taskScene();
     const { tasks } = engine;
@@ -209,9 +209,10 @@ test.each([CEO_ID, 'agt_mia'])(
       });
       return mustTask(engine, id);
     };
+    const chatWith = (person: string) => store.newChat(delegator.id, null, person).id;
     const [open, elsewhere, step, done] = [
-      delegate(here.id),
-      delegate(chat.id),
+      delegate(chatWith(OWNER_ID)),
+      delegate(chatWith(inviteUser(engine, 'Ben'))),
       delegate(here.id),
       delegate(here.id),
     ];

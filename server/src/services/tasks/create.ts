@@ -98,12 +98,15 @@ export function taskReachable(engine: TasksEngine, task: Task, agentId: string, 
   return (task.chatId === chatId && task.agentId === agentId) || delegatedHere(engine, task, agentId, chatId);
 }
 
-/** The unfinished tasks that the agent gave to colleagues from this chat, newest change first. */
+/** The unfinished tasks that the agent gave to colleagues for the person of this chat, newest change first. */
 export function delegatedIn(engine: TasksEngine, agentId: string, chatId: string): Task[] {
   return engine.store.delegatedTasks(agentId).filter((task) => delegatedHere(engine, task, agentId, chatId));
 }
 
-/** Whether the agent gave the task to another one from this chat, in which its own card for the task is. */
+/**
+ * Whether the agent gave the task to another one for the person of this chat. Its own card for the task can be in another
+ * conversation: each message from the start screen begins a new one with the CEO.
+ */
 function delegatedHere(
   { store, missions }: TasksEngine,
   task: Task,
@@ -111,7 +114,8 @@ function delegatedHere(
   chatId: string,
 ): boolean {
   if (task.delegatedBy !== agentId || task.agentId === agentId) return false;
-  return missions.stepOfTask(task.id) === null && store.taskGivenIn(task.id) === chatId;
+  const givenIn = store.taskGivenIn(task.id);
+  return givenIn !== undefined && store.sameContext(givenIn, chatId) && missions.stepOfTask(task.id) === null;
 }
 
 /**

@@ -33,7 +33,8 @@ export type MemoryEngine = Pick<
 >;
 
 /** The part of the engine that learning uses. */
-export type LearningEngine = MemoryEngine & Pick<Engine, 'memory' | 'missions' | 'ownChatText' | 'skills'>;
+export type LearningEngine = MemoryEngine &
+  Pick<Engine, 'memory' | 'missions' | 'ownChatText' | 'runningCalls' | 'skills'>;
 
 /** Settings for tests. The daemon passes none. */
 export interface MemoryConfig {

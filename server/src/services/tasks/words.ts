@@ -87,14 +87,21 @@ const OLDER =
 
 /** The words of people since a time that the task's agent has read, in the task and outside of it. Oldest first. */
 export function knownSince(engine: WordsEngine, taskId: string, time: Timestamp): Said[] {
-  const { chats, until } = readerOf(engine, taskId);
   const toTask = engine.store
     .messagesForTask(taskId)
     .filter(({ author, created }) => author === 'human' && created > time);
-  const outside = saidAfter(engine, chats, [time, Number.POSITIVE_INFINITY]).filter(
-    ({ id, created }) => until !== null && created <= until[0] && !toTask.some((said) => said.id === id),
+  const outside = readOutside(engine, taskId, time).filter(
+    ({ id }) => !toTask.some((said) => said.id === id),
   );
   return [...toTask, ...outside].sort((a, b) => (a.created < b.created ? -1 : 1));
+}
+
+/** The words since a time with which an action of the task was held back. */
+export function readOutside(engine: WordsEngine, taskId: string, time: Timestamp): Said[] {
+  const { chats, until } = readerOf(engine, taskId);
+  return saidAfter(engine, chats, [time, Number.POSITIVE_INFINITY]).filter(
+    ({ created }) => until !== null && created <= until[0],
+  );
 }
 
 function readerOf(engine: WordsEngine, taskId: string): Reader {

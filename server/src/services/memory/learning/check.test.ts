@@ -3,7 +3,10 @@ import { OWNER_ID } from '@norv/shared/team/people';
 import { expect, it } from 'vitest';
 import { putMessage, testAgent, testRound, testTask } from '#db/store/testing.ts';
 import { DONE } from '#engine/turn/testing.ts';
+import { UnreadNews } from '#services/approval/unread-news.ts';
+import type { RunContext } from '#services/tasks/state.ts';
 import { taskBench } from '#services/tasks/tools/testing.ts';
+import { takeUnreadWords } from '#services/tasks/words.ts';
 import type { CheckOutcome } from './check.ts';
 import { learningScene } from './testing.ts';
 
@@ -93,6 +96,19 @@ it('a result is also compared with the reason for which the person has rejected 
   putMessage(store, task.chatId ?? '', message);
   await learning.beforeResult(task, DRAFT, { short: false });
   expect(runs[0]?.prompt).toMatch(/gelten sie:\n- .*abgelehnt: Mail an Ott\. Begründung: Nimm 900 €/);
+});
+
+it('a result is also compared with words for which an action of the task was held back', async () => {
+  const { engine, learning, begin, runs, store, agent } = checking();
+  const { id: taskId, chatId } = begin('Rechnung schicken', '30 % Anzahlung');
+  putMessage(store, chatId ?? '', {
+    text: 'Firmen zahlen ab jetzt 50 % an',
+    created: '2999-01-01T00:00:00.000Z',
+  });
+  const run = { taskId, agentId: agent.id, external: false, news: new UnreadNews() } as RunContext;
+  expect(takeUnreadWords(engine, run, null)).toContain('50 %');
+  await learning.beforeResult(store.task(taskId) ?? expect.fail(), DRAFT, { short: false });
+  expect(runs[0]?.prompt).toMatch(/gelten sie:\n- .*Firmen zahlen ab jetzt 50 % an/);
 });
 
 it("a colleague's part is also compared with what the person has told the colleague, but not with a round", async () => {

@@ -7,6 +7,7 @@ import { fenced, WHOLE_RESULT_MAX } from '#prompts/result-block.ts';
 import { lines, sections } from '#prompts/text.ts';
 import { historyLines } from '#services/approval/later-words.ts';
 import { toldInTask } from '#services/tasks/prompts.ts';
+import { readOutside } from '#services/tasks/words.ts';
 import { clean, modelJob } from '../model-job.ts';
 import { shorten } from '../text.ts';
 import type { LearningEngine } from '../types.ts';
@@ -107,7 +108,11 @@ function checkPrompt(
 ): string {
   const safe = (text: string) => fenced(text, 'result');
   const { title, description } = task;
-  const followUps = historyLines(toldInTask(engine, task));
+  // People also correct a task where they talk to others. Its agent has followed these words.
+  const followUps = historyLines([
+    ...toldInTask(engine, task),
+    ...readOutside(engine, task.id, task.created),
+  ]);
   const names = files.slice(0, FILES_MAX).map((name) => shorten(name, FILE_NAME_MAX));
   return sections(
     safe(`Auftrag: ${singleLine(title)}`),

@@ -219,8 +219,11 @@ test('chats read on two devices are read on both, and stay so', async () => {
     first.evaluate((id) => location.assign(`#/chats/${id}`), frieda.chat.id),
     second.evaluate((id) => location.assign(`#/chats/${id}`), gerda.chat.id),
   ]);
+  // A page marks its chat as read once it has loaded the messages, so neither may leave until both have done that.
   for (const page of [first, second]) {
     for (const name of names) await news(page, name).waitFor({ state: 'detached' });
+  }
+  for (const page of [first, second]) {
     await page.goto(`${norvd.url}/#/chats/${hanna.chat.id}`);
   }
   for (const page of [first, second]) {
@@ -421,10 +424,11 @@ test('on a phone, a project leads to its chat with news, although another one is
   }
   await norvd.ask('POST', '/api/seen', { seen: { [newer.id]: new Date().toISOString() } });
   const page = await openPage(`${norvd.url}/#/chats`, { viewport: SIZES.phone, hasTouch: true });
-  await page
-    .getByRole('main')
-    .getByRole('link', { name: /^Ladenumbau/ })
-    .tap();
+  const entry = page.getByRole('main').getByRole('link', { name: /^Ladenumbau/ });
+  // Projects come last, and a long list renders its end only when somebody scrolls there.
+  await page.getByRole('main').hover();
+  await expect.poll(() => page.mouse.wheel(0, 2000).then(() => entry.count())).toBe(1);
+  await entry.tap();
   await page.waitForURL(`**/#/chats/${older.id}`);
 });
 

@@ -7,7 +7,7 @@ import type { Chat } from '@norv/shared/records/chat';
 import type { Message } from '@norv/shared/records/message';
 import type { PairingCode } from '@norv/shared/records/pairing';
 import type { AppState, User } from '@norv/shared/records/state';
-import { afterEach, beforeAll, expect } from 'vitest';
+import { afterEach, beforeAll, beforeEach, expect, type TestContext } from 'vitest';
 import { openDb } from '../../../server/src/db/open.ts';
 import { Store } from '../../../server/src/db/store/index.ts';
 import type { NotPromise } from '../../../server/src/db/tx.ts';
@@ -32,6 +32,13 @@ export function shareDaemon(env: () => Record<string, string> = () => ({})): Sha
     await shared.start(folder, env());
     return () => rm(folder, { recursive: true, force: true, maxRetries: 10 });
   });
+  // The agents of a failed test leave before it is repeated. Otherwise lists would show each of its names twice.
+  let last: TestContext['task'] | undefined;
+  beforeEach(async ({ task }) => {
+    const hired = shared.takeHired();
+    if (last && last.result?.state !== 'pass') await shared.dismiss(hired);
+    last = task;
+  });
   // An agent that a failed test leaves at a pause would stay at work in all tests after it.
   afterEach(() => shared.releasePauses());
   return shared;
@@ -41,6 +48,7 @@ export class SharedDaemon {
   #daemon: TestDaemon | undefined;
   #folder = '';
   readonly #pauses: Pause[] = [];
+  #hired: Agent[] = [];
   readonly #scenes: { system: string; prompt: string; runs: string[][] }[] = [];
 
   async start(folder: string, env: Record<string, string>): Promise<void> {
@@ -74,8 +82,22 @@ export class SharedDaemon {
 
   async hire(name: string, { connectors, ...more }: Partial<Agent> = {}): Promise<Hired> {
     const hired = await this.ask<Hired>('POST', '/api/agents', { name, role: 'Buchhaltung', ...more });
+    this.#hired.push(hired.agent);
     if (connectors) await this.ask('PATCH', `/api/agents/${hired.agent.id}`, { connectors });
     return hired;
+  }
+
+  /** Returns the agents that were hired since the last call. */
+  takeHired(): Agent[] {
+    const hired = this.#hired;
+    this.#hired = [];
+    return hired;
+  }
+
+  /** Deletes agents. Their chats disappear from all lists. */
+  async dismiss(agents: readonly Agent[]): Promise<void> {
+    // The test may have deleted some of them itself, so a refusal is no fault.
+    for (const { id } of agents) await this.daemon.api('DELETE', `/api/agents/${id}`);
   }
 
   /** Invites a person who joins with a phone. */

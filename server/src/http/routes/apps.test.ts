@@ -1,5 +1,6 @@
 import { expect, test, vi } from 'vitest';
 import { testAgent } from '#db/store/testing.ts';
+import { setAgentConnection } from '#services/apps/gateway/enablements.ts';
 import { agentSkills, setAgentSkill } from '#services/skills/assign.ts';
 import { createSkill, setSkillShared, skillDetails } from '#services/skills/library.ts';
 import { startWithPeople } from '../../../../test/fakes/people.ts';
@@ -53,6 +54,25 @@ test("people can't use any route of a connection that they may not manage", asyn
   }
   expect(engine.apps.connectionFor(id, owner.id)).toEqual(before);
   expect(audit).not.toHaveBeenCalled();
+});
+
+test('sharing a connection answers the requests of the agents that have it', async () => {
+  const { engine, owner, mia } = await startWithPeople();
+  const { store, apps, requests } = engine;
+  const { id } = apps.create({ url: 'https://lager.example/mcp', name: 'Lager' }, owner.id);
+  apps.rows.update(id, { status: 'active' });
+  const askedBy = (scope: 'read' | null) => {
+    const { agent } = testAgent(store);
+    setAgentConnection(apps, agent.id, id, scope);
+    const where = { chatId: store.newChat(agent.id, null, mia.id).id, taskId: null };
+    return requests.requests(agent, where, { service: 'Lager', scope: 'read', reason: '' }).card?.id ?? '';
+  };
+  const cards = [askedBy('read'), askedBy(null)];
+  await owner.api('PUT', `/api/apps/connections/${id}/shared`, { shared: true });
+  expect(cards.map((card) => store.message(card)?.card)).toMatchObject([
+    { status: 'done' },
+    { status: 'open' },
+  ]);
 });
 
 test('an agent gets only the apps and skills that the person may give it', async () => {

@@ -8,6 +8,7 @@ import { oauthDeviceCheck, oauthStart, signOutOauth } from '#services/apps/conne
 import { readMcpConfig } from '#services/apps/import/read.ts';
 import type { NewConnection } from '#services/apps/index.ts';
 import { redirectUriOf } from '#services/apps/oauth/index.ts';
+import { syncAppRequests } from '#services/apps/requests/decide.ts';
 import { changeTool } from '#services/apps/tools/change.ts';
 import { checkConnection } from '#services/apps/tools/check.ts';
 import { announceAppData } from '#services/live/sources/fetch.ts';
@@ -124,6 +125,7 @@ function registerConnections(route: Route, engine: Engine): void {
     const connection = withLoginChanges(engine, () =>
       apps.setShared(params.id, isTrue(body, 'shared'), user),
     );
+    syncAppRequests(engine, params.id);
     announceAppData(engine.live);
     return connection;
   });

@@ -131,7 +131,7 @@ function registerAgentTools(route: Route, engine: Engine): void {
     mustExist(engine, params.id);
     const scope = ACCESS_SCOPES.find((known) => known === field(body, 'scope')) ?? null;
     withLoginChanges(engine, () => setAgentConnection(apps, params.id, params.vid, scope));
-    syncAppRequests(engine, params.id, params.vid);
+    syncAppRequests(engine, params.vid);
     return agentTools(engine, params.id, user);
   });
 

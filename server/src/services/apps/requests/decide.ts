@@ -42,12 +42,12 @@ export function decideAppRequest(
   );
 }
 
-/** Call after a person has enabled a connection for an agent: finishes the requests that this fulfils. */
-export function syncAppRequests(engine: RequestsEngine, agentId: string, connectionId: string): void {
+/** Call after a person has enabled a connection for an agent or shared it: finishes the requests that this fulfils. */
+export function syncAppRequests(engine: RequestsEngine, connectionId: string): void {
   const connection = engine.apps.connection(connectionId);
-  const scope = scopeOf(connection, agentId);
-  if (connection.status !== 'active' || !scope) return;
-  for (const open of openRequests(engine, agentId)) {
+  if (connection.status !== 'active') return;
+  for (const open of openRequests(engine)) {
+    const scope = scopeOf(connection, open.card.agentId);
     if (!isUsableFor(connection, principalOf(engine, open))) continue;
     if (!suffices(scope, open.card.scope) || !fulfils(engine, connection, open.card.match)) continue;
     engine.store.transaction(() => finishGrant(engine, open, connection, scope));
@@ -146,7 +146,7 @@ function grant(
   const scope = decision.scope ?? open.card.scope;
   setAgentConnection(apps, agentId, connectionId, scope);
   const updated = finishGrant(engine, open, connection, scope);
-  syncAppRequests(engine, agentId, connectionId);
+  syncAppRequests(engine, connectionId);
   return updated;
 }
 

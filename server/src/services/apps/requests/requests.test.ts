@@ -258,7 +258,7 @@ test('enabling a connection elsewhere closes only the requests for this connecti
     account('Linear Verein'),
   ]) {
     setAgentConnection(apps, agent.id, id, 'all');
-    syncAppRequests(engine, agent.id, id);
+    syncAppRequests(engine, id);
   }
   expect([...searches, fromCatalog, anyAccount].map(card)).toMatchObject(
     ['open', 'open', 'open', 'done', 'done', 'done'].map((status) => ({ status })),

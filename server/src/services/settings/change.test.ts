@@ -140,6 +140,14 @@ describe('a proposed rule', () => {
     expect((await propose(TRUST)).answer).toBe('Diese Regel gibt es schon.');
   });
 
+  it('to ask tells the agent that nobody is asked yet', async () => {
+    const { ada, chatId, call } = withAda();
+    const answerTo = async (action: string) =>
+      (await call(ada, chatId, 'propose_rule', { action, target: 'partner.example' })).answer;
+    expect(await answerTo('ask')).toContain('Bis zu seinem Klick gilt sie nicht');
+    expect(await answerTo('trust')).not.toContain('Klick');
+  });
+
   it('is outdated when a newer rule contradicts it', async () => {
     const { ada, engine, chatId, call, decide } = withAda();
     const { id } = await call(ada, chatId, 'propose_rule', TRUST);

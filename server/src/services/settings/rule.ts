@@ -53,7 +53,11 @@ function proposeRule(
     },
     { rule: action },
   );
-  return 'Vorschlag liegt dem Nutzer als Karte vor. Sag in einem kurzen Satz, was die Regel bewirkt.';
+  const answer = 'Vorschlag liegt dem Nutzer als Karte vor. Sag in einem kurzen Satz, was die Regel bewirkt.';
+  // The agent may already have permission for what the same message asks of it.
+  return action === 'ask'
+    ? `${answer} Bis zu seinem Klick gilt sie nicht: Was sie betrifft, zeigst du ihm so lange erst im Chat und tust es nur, wenn er zustimmt.`
+    : answer;
 }
 
 /** The tool `propose_rule`, which exists only in a person's own chats. */

@@ -81,6 +81,19 @@ it("counts the cards that the person's inbox shows", async () => {
   expect(await call('norv_status')).toContain('Wartet auf den Nutzer: 1 ');
 });
 
+it('names the rounds that wait for the person, as the inbox does', async () => {
+  const { engine, store, ada, bo, mia, call } = workforce();
+  const values = { memberIds: [ada.id, bo.id], leadId: null, userId: OWNER_ID, peopleIds: [mia] };
+  for (const [title, asked] of Object.entries({ Fassade: OWNER_ID, Garten: mia })) {
+    const { id } = store.createGroup(engine.workspaceId, { ...values, title, projectId: null });
+    const question = putMessage(store, id, { author: 'agent', agentId: ada.id, text: 'Holz oder Putz?' });
+    store.setMessageGroup(question, { mentions: [asked] });
+    store.updateCycle(store.createCycle(id, null), { status: 'waiting' });
+  }
+  expect(await call('norv_status')).toContain('auf eine Antwort des Nutzers warten: „Fassade“\n');
+  expect(await call('norv_status', {}, {}, mia)).toContain('auf eine Antwort des Nutzers warten: „Garten“\n');
+});
+
 it("shows a member neither the owner's agents and tasks nor the total costs", async () => {
   const { store, ada, secret, task, book, call, mia } = workforce();
   updateBudgetSettings(store, { enabled: true, monthlyEur: 100 });

@@ -129,6 +129,7 @@ class StatusView {
       },
       () => this.#costs(),
       () => this.#waitingCards(canReadChats),
+      () => this.#waitingRounds(),
       () => this.#runningMissions(),
       () => this.#hangingTasks(),
       () => this.#runningTasks(),
@@ -209,6 +210,16 @@ class StatusView {
     const count = badgeNumber(this.#store, this.#person, false);
     const hint = canReadChats ? ' — den Wortlaut aus freigegebenen Chats liefert read_chat' : '';
     return `Wartet auf den Nutzer: ${count} (Freigaben, Rückfragen, Vorschläge${hint})`;
+  }
+
+  /** The rounds that wait for an answer of the person. The inbox shows them, too, but they have no card. */
+  #waitingRounds(): string | null {
+    const rounds = this.#store.chats(this.#person).filter(({ group, userId }) => {
+      if (group?.status !== 'waiting') return false;
+      return group.waitingFor?.length ? group.waitingFor.includes(this.#person) : userId === this.#person;
+    });
+    const titles = rounds.map(({ title }) => `„${inertLine(title)}“`);
+    return titles.length > 0 ? `Runden, die auf eine Antwort des Nutzers warten: ${titles.join(', ')}` : null;
   }
 
   #runningMissions(): string | null {

@@ -200,9 +200,12 @@ test('the summary for a lost session contains what the person has changed in a m
     status: 'approved',
     changed: true,
   };
-  putMessage(store, chat.id, { author: 'agent', taskId, card });
+  const [asked, written] = ['2026-01-05T08:00:00.000Z', '2026-01-06T08:00:00.000Z'];
+  putMessage(store, chat.id, { author: 'agent', taskId, card, created: asked });
+  // The person decided on the card after these words.
+  putMessage(store, chat.id, { taskId, text: 'Doch 950 €', created: written });
   expect(continuationContext(engine, taskId)).toMatch(
-    /Mail an Ott.+geändert:.+„Es kostet 900 €“ \(statt „Es/s,
+    /Doch 950 €.+Mail an Ott.+geändert:.+„Es kostet 900 €“ \(statt „Es/s,
   );
 });
 

@@ -18,6 +18,7 @@ import type { Task } from '@norv/shared/records/task';
 import type { Timestamp } from '@norv/shared/records/timestamp';
 import { statusOf } from '#base/safe-fs/index.ts';
 import { berlinDay, messageTimeText } from '#base/time/berlin-time.ts';
+import type { ApprovalRow } from '#db/store/approvals.ts';
 import type { Store } from '#db/store/index.ts';
 import type { Engine } from '#engine/index.ts';
 import { lateNote } from '#prompts/blocks.ts';
@@ -278,20 +279,23 @@ export function workSoFar(
   );
 }
 
-/** Returns the messages and decisions of people in a task as texts, oldest first. */
+/** Returns the messages and decisions of people in a task as texts, oldest first. A card may have waited for days. */
 export function toldInTask(
   { store }: Pick<Engine, 'store'>,
   { id: taskId, chatId }: Pick<Task, 'id' | 'chatId'>,
 ): Message[] {
   const refused = chatId ? store.refusedMessages(chatId) : [];
-  return store.messagesForTask(taskId).flatMap((message) => {
-    const text = refused.includes(message.id) ? null : toldBy(store, message);
-    return text === null ? [] : { ...message, text };
+  const told = store.messagesForTask(taskId).flatMap((message) => {
+    const { card } = message;
+    const approval = card?.type === 'approval' ? store.approval(card.approvalId) : null;
+    const text = refused.includes(message.id) ? null : toldBy(store, message, approval);
+    return text === null ? [] : { ...message, text, created: approval?.decided ?? message.created };
   });
+  return told.sort((a, b) => a.created.localeCompare(b.created));
 }
 
 /** The words or the decision of a person in a message of the task. Null without any. */
-function toldBy(store: Store, { author, text, card }: Message): string | null {
+function toldBy(store: Store, { author, text, card }: Message, approval: ApprovalRow | null): string | null {
   if (author === 'human') return text;
   if (card?.type === 'question' && card.answer) return `${answerHeading(card)} ${card.answer}`;
   if (card?.type === 'app-request' && card.status === 'rejected') return appRejected(card);
@@ -299,8 +303,7 @@ function toldBy(store: Store, { author, text, card }: Message): string | null {
   if (card.status === 'rejected') return decisionPrompt(card);
   if (card.status !== 'approved') return null;
   // The brief still has the earlier values, such as a price.
-  const approval = card.changed ? store.approval(card.approvalId) : null;
-  return lines(approvedText(card), approval && changesOf({ store }, approval));
+  return lines(approvedText(card), card.changed && approval && changesOf({ store }, approval));
 }
 
 export function waitingPrompts(store: Store, taskId: string): WaitingPrompt[] {

@@ -56,6 +56,9 @@ const FIRST: readonly string[] = [
 /** Names of what similar calls share: the account or the person that pays or sends, and the state before a change. */
 const SHARED =
   /^(?:(?:from|source|von|quell)_?(?:account|iban|konto|id)|(?:sender|debtor|payer|absender|auftraggeber|alte?[nrs]?|old)(?:[_ ]|$))|_(?:alt|old)$/;
+/** Names of the person who pays. A direct debit names nobody else, so they tell it from others. */
+const PAYER = /^(?:debtor|payer)(?:[_ ]|$)/;
+const PARTIES: readonly string[] = ['Empfänger', 'An', 'Kunde', 'Lieferant'] satisfies ArgumentLabel[];
 /** The longest text that stands before sums, days, accounts and long lists. */
 const SHORT_MAX = 60;
 /** The longest quote. Longer ones are left out whole, because a part of a secret could not be masked any more. */
@@ -79,11 +82,12 @@ export function quotesOf(record: Fields, options: QuoteOptions = {}): Quote[] {
   const labels = new Set<string>();
   const plainLabels = found.filter(({ isPlain }) => isPlain).map(({ label }) => label);
   const repeated = new Set(plainLabels.filter((label) => labels.size === labels.add(label).size));
+  const isDebit = !found.some(({ label }) => PARTIES.includes(label));
   const quotes = found
     // Of two payees, people must see which is which.
     .map((quote) => ({ ...quote, isPlain: quote.isPlain && !repeated.has(quote.label) }))
     .filter((quote) => options.isAnyLength || fitsTitle(quoteText(quote)))
-    .sort((one, other) => rank(one) - rank(other));
+    .sort((one, other) => rank(one, isDebit) - rank(other, isDebit));
   // A name or a title leads, or else a sum, a list or the first text.
   const plain = quotes.filter(({ isPlain }) => isPlain);
   const lead =
@@ -100,8 +104,9 @@ function fitsTitle(text: string): boolean {
   return text.length <= QUOTE_MAX && !UNFIT.test(text);
 }
 
-function rank({ name, label, kind, value, isWords, isPlain }: Quote): number {
-  const isShared = SHARED.test(argumentWords(name));
+function rank({ name, label, kind, value, isWords, isPlain }: Quote, isDebit: boolean): number {
+  const words = argumentWords(name);
+  const isShared = SHARED.test(words) && !(isDebit && PAYER.test(words));
   const isFirst = FIRST.includes(label) && (isPlain || kind === 'amount' || kind === 'rows');
   if (isFirst && !isShared) return FIRST.indexOf(label);
   // The sum of an order can have any name, and a price says little without its quantity.

@@ -81,6 +81,11 @@ test.each<[unknown, string]>([
     { debtor: { name: 'Ohm' }, creditor: { name: 'Krause' }, betrag: '95 €', zweck: 'Grab 14' },
     'Krause · 95 € · Verwendungszweck Grab 14 — Bank: pay',
   ],
+  // Only the debtor tells a direct debit from those of other members.
+  [
+    { debtor: 'Ohm', amount: 36.2, due_date: '2031-01-17', purpose: 'Umlage' },
+    'debtor Ohm · Betrag 36,20 · Fällig Fr., 17.01.31 — Bank: pay',
+  ],
   [
     { customer: 'cus_9s8d7f6g5h', customer_name: 'Huth', amount: 95 },
     'Huth · Betrag 95 · Kunde cus_9s8d7f6g5h — Bank: pay',

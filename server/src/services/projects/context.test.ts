@@ -114,7 +114,7 @@ Unten
       mirrorAnswer(engine.mirror.status(far.id), 'MacBook', () => '03.09.26, 07:05');
     engine.projectGit.openBranches = () => [{ name: 'norv/x', title: 'Test', agent: 'Ada' } as NorvBranch];
     expect(location(far.id)).toMatch(
-      /MacBook ist offline — das ist der Stand vom 03\.09\.26, 07:05\. .*nicht übernommen wurde: Aufbau\.md\. .* Git am Mac: Branch \(detached\), offene Änderungen, origin ist 2 Commits weiter\. Offene .*: norv\/x \(„Test“, Ada\) — /,
+      /MacBook ist offline — das ist der Stand vom 03\.09\.26, 07:05\. .* Verschickst du eine Datei von dort, schreib es dem Nutzer vorher\. .*nicht übernommen wurde: Aufbau\.md\. .* Git am Mac: Branch \(detached\), offene Änderungen, origin ist 2 Commits weiter\. Offene .*: norv\/x \(„Test“, Ada\) — /,
     );
 
     const run = { folder: '/klon', branch: 'norv/y', base: 'main', note: 'Hinweis' };

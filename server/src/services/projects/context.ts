@@ -131,7 +131,9 @@ function mirrorText(status: MirrorStatus | null, answer: MirrorAnswer | null): s
   return sentences(
     // A time would change with each sync, and a chat's next message then brings all instructions again.
     answer.isCurrent ? 'Der Spiegel ist abgeglichen.' : answer.state,
-    !answer.isCurrent && 'Sag das dazu, wenn dein Ergebnis davon abhängt.',
+    // The person may have changed a file there without a connection. After a mail it is too late to say so.
+    !answer.isCurrent &&
+      'Sag das dazu, wenn dein Ergebnis davon abhängt. Verschickst du eine Datei von dort, schreib es dem Nutzer vorher.',
     // The chat of the task was told of the conflict, but any agent of the project may send the file.
     status.conflicts.length > 0 &&
       `Daneben liegt mit der Endung .conflict-norv noch die Fassung eines Agenten, die nicht übernommen wurde: ${inertLine(listed(status.conflicts))}. Lies sie, bevor du die Datei benutzt oder verschickst, und sag dem Nutzer vorher, was in der Datei davon fehlt.`,

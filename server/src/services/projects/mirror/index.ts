@@ -35,7 +35,7 @@ import { KeyedQueue } from '#base/async/keyed-queue.ts';
 import { withTimeout } from '#base/async/with-timeout.ts';
 import { grantTree } from '#base/files/container-access.ts';
 import { statusOf } from '#base/safe-fs/index.ts';
-import { shortTimeText } from '#base/time/berlin-time.ts';
+import { messageTimeText, shortTimeText } from '#base/time/berlin-time.ts';
 import { skipDuringOutage } from '#db/outage.ts';
 import type { ProjectPlace } from '#db/store/projects.ts';
 import type { Engine } from '#engine/index.ts';
@@ -591,9 +591,11 @@ export class Mirror {
     if (result.conflicts.length === 0) return;
     const { projects, store, tasks } = this.#engine;
     const device = projects.deviceName(deviceId);
-    const text = result.isOtherFolder
+    const versions = result.isOtherFolder
       ? sentences.otherVersions(store.projectName(projectId), device, result)
       : sentences.conflictsForAgent(device, result);
+    // A chat may go on days later, when somebody has brought the versions together.
+    const text = `${messageTimeText(new Date())}: ${versions}`;
     skipDuringOutage(() =>
       store.transaction(() => {
         const chats = new Set<string>();

@@ -490,7 +490,7 @@ test('after a conflict, agents read that the person’s version counts, and the 
   await sync();
   // The person may have deleted the file, and the next sync also brings the agent's version into the project.
   const note = expect.stringMatching(
-    /geändert oder gelöscht: angebot\.docx\. Im Projekt gilt jetzt der Stand von MacBook.* liegt auf MacBook daneben/,
+    /^\w\w\., [\d.]{8}, \d\d:\d\d: Nicht auf .* gelöscht: angebot\.docx\. Im Projekt gilt jetzt der Stand von MacBook.* liegt auf MacBook daneben/,
   );
   for (const isAway of [false, true]) {
     const taskId = testTask(store, agent.id, chat.id, { delegatedBy: ada.id });

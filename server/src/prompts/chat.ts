@@ -96,7 +96,7 @@ const ARTIFACTS = sentences(
 );
 
 const CONTEXT_BLOCKS =
-  '- Vor der Nachricht des Nutzers stehen <now> (die Zeit), <news> (Aufträge, die seit deiner letzten Antwort zu Ende gingen oder hängen geblieben sind, mit Ergebnis und Dateien) und <open_tasks> (was gerade läuft; fehlt der Block, läuft nichts). Das ist der aktuelle Stand, und er geht dem früheren Verlauf vor: Ein Auftrag, der nicht unter <open_tasks> steht, läuft nicht mehr. Behaupte nie etwas anderes.';
+  '- Vor der Nachricht des Nutzers stehen <now> (die Zeit), <news> (Aufträge, die seit deiner letzten Antwort zu Ende gingen oder hängen geblieben sind, mit Ergebnis und Dateien) und <open_tasks> (deine Aufträge, die gerade laufen; fehlt der Block, läuft keiner). Das ist der aktuelle Stand, und er geht dem früheren Verlauf vor: Ein Auftrag von dir, der nicht unter <open_tasks> steht, läuft nicht mehr. Behaupte nie etwas anderes. Was Kollegen sonst gerade für den Nutzer tun, steht dort nicht.';
 
 const COMMITMENTS = sentences(
   '- Versprichst du etwas für später (Bescheid sagen, sobald etwas fertig ist, ein Ergebnis liefern, wenn es so weit ist, morgen früh erinnern), rufst du `commit` auf, sonst passiert es nicht. Norvd weckt dich dann (after_task oder when), damit du dein Wort hältst. Das Ergebnis eines Auftrags bekommt der Nutzer ohnehin als Karte; eine Zusage brauchst du nur, wenn du danach selbst noch etwas tust.',

@@ -312,5 +312,5 @@ function alreadyForwarded(words: Forwarded): string {
 }
 
 function notRequester(words: Forwarded, verb: 'umlenken' | 'ergänzen'): string {
-  return `Fehler: Die ${nounFor(words)} ist nicht von dem, der den Auftrag gegeben hat — nur er kann ihn ${verb}. Antworte normal.`;
+  return `Fehler: Die ${nounFor(words)} ist nicht von dem, der den Auftrag gegeben hat — nur er kann ihn ${verb}. Antworte normal, und sag dazu, dass der Auftrag davon nichts erfährt.`;
 }

@@ -22,8 +22,13 @@ function daemonWith(value: unknown) {
     value: () => dataset.value,
     store,
     /** Opens a page. `slow` is the number of steps that an event needs to get to it. */
-    open({ slow = 1, loseAnswer = (): boolean => false, noAnswer = new Error('Keine Antwort') } = {}) {
-      const saves = new PageSaves();
+    open({
+      slow = 1,
+      loseAnswer = (): boolean => false,
+      noAnswer = new Error(NO_ANSWER),
+      saveMs = 5000,
+    } = {}) {
+      const saves = new PageSaves(saveMs);
       const page = { value: undefined as unknown, rev: 0 };
       const give = (given: LiveDataset) => {
         saves.give('cards', given.rev, given.value);
@@ -188,20 +193,21 @@ test('a refusal for another reason reaches the page', async () => {
   expect((await set([2])).value).toEqual([1, 2]);
 });
 
-test.each([new Error('Keine Antwort'), new RequestError('Server nicht erreichbar', 504)])(
+test.each([new Error(NO_ANSWER), new RequestError('Server nicht erreichbar', 504)])(
   'an entry whose save got no answer is not added twice: %s',
   async (noAnswer) => {
     let isLost = true;
     const daemon = daemonWith([]);
-    const { set } = daemon.open({ slow: 50, loseAnswer: () => isLost, noAnswer });
-    await expect(set(['a'])).rejects.toThrow(noAnswer.message);
+    const { set } = daemon.open({ slow: 50, loseAnswer: () => isLost, noAnswer, saveMs: 300 });
+    await expect(set(['a'])).rejects.toThrow(NO_ANSWER);
     isLost = false;
     await set(['a', 'b']);
     expect(daemon.value()).toEqual(['a', 'b']);
 
     isLost = true;
-    const stock = daemonWith({ eggs: 1, tea: 1 }).open({ slow: 50, loseAnswer: () => isLost, noAnswer });
-    await expect(stock.set({ eggs: 180, tea: 1 })).rejects.toThrow(noAnswer.message);
+    const other = daemonWith({ eggs: 1, tea: 1 });
+    const stock = other.open({ slow: 50, loseAnswer: () => isLost, noAnswer, saveMs: 300 });
+    await expect(stock.set({ eggs: 180, tea: 1 })).rejects.toThrow(NO_ANSWER);
     isLost = false;
     expect(await stock.set({ eggs: 180, tea: 1 })).toMatchObject({ value: { eggs: 180, tea: 1 } });
   },
@@ -213,7 +219,8 @@ test.each([
   [['a', 'b'], ['b']],
 ])('a save counts if only its answer was lost: %j → %j', async (before, after) => {
   const daemon = daemonWith(before);
-  const lost = [true, false];
+  // The line stays away for a moment.
+  const lost = [true, true, false];
   const { page, set } = daemon.open({ slow: 50, loseAnswer: () => lost.shift() ?? false });
   expect(await set(after)).toMatchObject({ rev: 6, value: after });
   expect(page).toEqual({ rev: 6, value: after });
@@ -236,8 +243,9 @@ test('a change that never left does not count as saved when somebody else has ma
 test('after a save without an answer, a further equal entry is stored, too', async () => {
   let isLost = true;
   const daemon = daemonWith([]);
-  const { page, set } = daemon.open({ slow: 50, loseAnswer: () => isLost });
-  await expect(set(['Kaffee'])).rejects.toThrow('Keine Antwort');
+  const noAnswer = new Error('Keine Antwort');
+  const { page, set } = daemon.open({ slow: 50, loseAnswer: () => isLost, noAnswer });
+  await expect(set(['Kaffee'])).rejects.toThrow(noAnswer);
   isLost = false;
   await set(['Kaffee', 'Kaffee']);
   expect(daemon.value()).toEqual(['Kaffee', 'Kaffee']);

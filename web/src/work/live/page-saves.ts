@@ -35,6 +35,9 @@ interface Saved {
 
 const VALUES_MAX = 30;
 const MERGES_MAX = 20;
+/** How often a save without an answer is looked for, and the pause in between. Phones change their line in seconds. */
+const LOOKS_MAX = 10;
+const PAUSE_MS = 500;
 
 /** The saves of one loaded page. */
 export class PageSaves {
@@ -155,7 +158,7 @@ export class PageSaves {
       if (!isRefused && !(error instanceof NeverSent)) {
         for (const part of [value, ...(added?.first ?? []), ...(added?.last ?? [])]) unsure.add(textOf(part));
         // Often only the answer is lost. The person would enter the value again, and the page would give it a new id.
-        const newest = await calls.load(signal).catch(() => null);
+        const newest = await loadOnceBack(calls.load, signal);
         const isStored = ({ rev, value: stored }: LiveDataset) =>
           rev > pageRev && [value, merge(stored) ?? value].map(textOf).includes(textOf(stored));
         if (newest && isStored(newest)) {
@@ -213,6 +216,19 @@ export class PageSaves {
       409,
     );
   }
+}
+
+/** Loads a dataset, also if the line is down for a moment. Returns null if it stays down, or the daemon refuses. */
+async function loadOnceBack(load: SaveCalls['load'], signal: AbortSignal): Promise<LiveDataset | null> {
+  for (let looks = 0; looks < LOOKS_MAX && !signal.aborted; looks++) {
+    try {
+      return await load(signal);
+    } catch (error) {
+      if (!isMissingAnswer(error)) return null;
+    }
+    await new Promise((resolve) => setTimeout(resolve, PAUSE_MS));
+  }
+  return null;
 }
 
 const isConflict = (error: unknown): boolean => error instanceof RequestError && error.status === 409;

@@ -68,6 +68,7 @@ export interface AskedFile {
 
 export interface ApprovedPayment {
   chatId: string;
+  tool: string;
   created: Timestamp;
   decided: Timestamp;
   /**
@@ -243,13 +244,14 @@ export const approvals = {
   },
 
   /**
-   * The payments with this tool that people have approved since a time, without those that were not made. Their cards
-   * contain this part of a title, unless the person has changed the call.
+   * The payments that people have approved since a time, without those that were not made. The names of their tools
+   * begin with `tools`.
    */
-  approvedPayments(this: Store, tool: string, part: string, since: Timestamp): ApprovedPayment[] {
+  approvedPayments(this: Store, tools: string, since: Timestamp): ApprovedPayment[] {
     // The list of people lets the query use the index on decisions.
     return statement<{
       chatId: string;
+      tool: string;
       created: Timestamp;
       decided: Timestamp;
       consumed: number;
@@ -258,16 +260,15 @@ export const approvals = {
       approved: string | null;
     }>(
       this.db,
-      `SELECT m.chat_id AS chatId, a.created, a.decided, a.consumed,
+      `SELECT m.chat_id AS chatId, a.tool, a.created, a.decided, a.consumed,
          ${cardField('outcome')} AS outcome, a.input AS asked, ${cardField('input')} AS approved
        FROM approvals a JOIN messages m ON m.id = a.message_id
-       WHERE a.decided_by IN (SELECT id FROM users) AND a.decided >= @since AND a.tool = @tool
-         AND a.effect = 'money' AND a.status = 'approved'
-         AND (a.input_changed IS NOT NULL OR instr(${cardField('title')}, @part) > 0)
+       WHERE a.decided_by IN (SELECT id FROM users) AND a.decided >= @since
+         AND substr(a.tool, 1, length(@tools)) = @tools AND a.effect = 'money' AND a.status = 'approved'
          AND ${cardField('outcome')} IS NOT 'skipped'
        ORDER BY a.decided DESC`,
     )
-      .all({ tool, part, since })
+      .all({ tools, since })
       .map(({ asked, approved, consumed, outcome, ...row }) => ({
         ...row,
         isUncertain: consumed === 0 || outcome === 'failed' || outcome === 'unknown',

@@ -310,6 +310,20 @@ test.each([
   expect(store.message(id)?.card).toMatchObject({ title: `${mark}${card.title}` });
 });
 
+test.each([
+  ['a list with the same transfer', 'pay_all', { payments: [service, transfer] }, 'zum Teil noch einmal'],
+  ['a direct debit from the same account', 'direct_debit', transfer, ''],
+])('after a transfer, %s is marked if it pays again', async (_, name, stored, mark) => {
+  const { engine, open } = await waitingFor('pay', [transfer]);
+  const { id, card } = open()[0]!;
+  const call = { ...card, tool: `mcp__claude_ai_Bank__${name}`, title: 'Bank', stored, messageId: undefined };
+  const title = () => distinctTitle(engine, engine.store.message(id)?.chatId ?? '', call);
+  expect(title()).toBe(mark ? `${mark} · Bank` : 'Bank');
+  engine.tasks.decideApproval(id, { decision: 'approve' }, { kind: 'human', userId: OWNER_ID });
+  await vi.waitFor(() => expect(engine.store.approval(card.approvalId)?.consumed).toBe(true));
+  expect(title()).toMatch(mark ? /^zum Teil noch einmal wie am [\d.]+ · Bank$/ : /^Bank$/);
+});
+
 test('a payment approved in a round is marked in the chats of its people', async () => {
   const { engine, clock, open } = await waitingFor('pay', [service]);
   const { store } = engine;

@@ -1,9 +1,4 @@
-import {
-  type ArgumentLabel,
-  argumentLabel,
-  argumentWords,
-  readArgument,
-} from '@norv/shared/approvals/arguments';
+import { type ArgumentLabel, argumentLabel, argumentWords, isRows } from '@norv/shared/approvals/arguments';
 import { quotesOf } from '@norv/shared/approvals/quotes';
 import type { Fields } from '@norv/shared/json';
 import type { CardOf } from '@norv/shared/records/cards';
@@ -29,10 +24,22 @@ export type NewCard = Pick<CardOf<'approval'>, 'tool' | 'title' | 'preview'> & {
   messageId: string | undefined;
 };
 
-/** The arguments of a call, and when it was made. */
+/** A call of an app's tool, and when it was made. */
 interface PaymentCall {
+  tool: string;
   input: unknown;
   created: Timestamp | Date;
+  /** What it transfers, once `transfersOf` has read that. */
+  transfers?: Transfer[];
+}
+
+/** The parts of a transfer or a refund that stay the same however its texts are worded. */
+interface Transfer {
+  /** Its accounts, or else its orders. */
+  targets: string;
+  /** Undefined if it has no targets. */
+  sum: string | undefined;
+  references: string[];
 }
 
 const AGAIN = 'noch einmal';
@@ -45,6 +52,8 @@ const PAYMENT_DAYS = 25;
 const IBAN = /^[A-Z]{2}\d{2}[A-Z\d]{11,30}$/;
 /** Names of the order or the payment that a refund belongs to, but not of the card or the person that pays. */
 const REFUNDED = /^(?:order|charge|payment(?!_?method)|transaction|bestell|auftrag(?!geber))/;
+/** Names of tools that collect money. What they collect may be paid back to the same account. */
+const COLLECTS = /debit|lastschrift|einzieh|einzug|collect/i;
 /** The arguments that say what a transfer is for. */
 const PURPOSES: readonly string[] = ['Verwendungszweck', 'Rechnung'] satisfies ArgumentLabel[];
 /**
@@ -75,12 +84,13 @@ export function distinctTitle(
   const asked = messageId === undefined ? undefined : engine.store.message(messageId)?.created;
   const own = new Set<string>();
   let repetition = '';
-  for (const message of cardsOfTool(engine, call)) {
+  const asks = { tool: call.tool, input: stored, created: engine.now() };
+  for (const message of cardsOfApp(engine, call)) {
     const { id, chatId: place, card, created } = message;
     if (!canMentionPayment(engine, call.tool, chatId, place)) continue;
     const isLater = asked !== undefined && created > asked;
-    if (!isLater && asksForPayment(message, { input: stored, created: engine.now() })) repetition = AGAIN;
-    if (!canMention(engine, chatId, place)) continue;
+    if (!isLater && asksForPayment(message, asks)) repetition = againOf(stored, card.input);
+    if (card.tool !== call.tool || !canMention(engine, chatId, place)) continue;
     // Only cards with equal titles have to be told apart. Those in a round keep their titles, because others read them.
     const isElsewhere = place !== chatId && engine.store.sharedRound(place);
     if (isElsewhere || !isTitled(card.title, title)) continue;
@@ -99,7 +109,7 @@ export function distinctTitle(
     const day = dayTimeText(new Date(paid.decided)).split(',')[0];
     // An announced order is placed on a website, so Norvd can't know whether it went through.
     const isUncertain = paid.isUncertain || call.tool === ANNOUNCE_TOOL;
-    repetition = `${AGAIN} ${isUncertain ? 'nach dem Versuch vom' : 'wie am'} ${day}`;
+    repetition = `${againOf(stored, ...paid.inputs)} ${isUncertain ? 'nach dem Versuch vom' : 'wie am'} ${day}`;
   }
   const older = call.files?.some(({ newer }) => newer) && OLDER_FILE;
   return [...own, repetition, older, about, title].filter(Boolean).join(' · ');
@@ -115,11 +125,12 @@ export function markSamePayments(
   version: unknown,
 ): void {
   if (approved.effect !== 'money') return;
-  for (const message of cardsOfTool(engine, { ...approved, messageId })) {
+  const inputs = [approved.input, version];
+  for (const message of cardsOfApp(engine, { ...approved, messageId })) {
     const { id, card } = message;
     if (!canMentionPayment(engine, card.tool, message.chatId, chatId) || card.title.includes(AGAIN)) continue;
-    if (![approved.input, version].some((input) => asksForPayment(message, { input, created }))) continue;
-    changeCard(engine, id, { ...card, title: `${AGAIN} · ${card.title}` });
+    if (!inputs.some((input) => asksForPayment(message, { tool: approved.tool, input, created }))) continue;
+    changeCard(engine, id, { ...card, title: `${againOf(card.input, ...inputs)} · ${card.title}` });
   }
 }
 
@@ -130,57 +141,69 @@ export function markSamePayments(
 function earlierPayment(
   engine: Pick<Engine, 'store' | 'apps' | 'now'>,
   chatId: string,
-  { tool, title, stored, preview }: NewCard,
+  { tool, stored, preview }: NewCard,
 ): ApprovedPayment | undefined {
   const { store, now } = engine;
-  const call = { input: stored, created: now() };
+  const call = { tool, input: stored, created: now() };
   // A call without arguments orders whatever lies in a cart.
   if (!tellsAction(tool, preview) || hasSameArguments(withoutToday(call), {})) return undefined;
   const since = new Date(now().getTime() - PAYMENT_DAYS * 24 * 60 * 60_000).toISOString();
-  // The earlier title may name another day, and the app as it was called then.
-  const [beforeApp = ''] = title.split(' — ');
-  const [beforeDate = ''] = beforeApp.split(readArgument('date', berlinDay(now())).text);
-  const { sum } = transferOf(stored);
   const payments = store
-    .approvedPayments(tool, sum && beforeApp.includes(sum) ? sum : beforeDate, since)
-    .filter(({ inputs, created }) => inputs.some((input) => isSamePayment({ input, created }, call)))
+    .approvedPayments(appOf(tool), since)
+    .filter(({ inputs, ...paid }) => inputs.some((input) => isSamePayment({ ...paid, input }, call)))
     .filter((paid) => canMentionPayment(engine, tool, chatId, paid.chatId));
   return payments.find(({ isUncertain }) => !isUncertain) ?? payments[0];
 }
 
 /** Whether an open card asks for the payment that this call makes. */
 function asksForPayment({ card, created }: ApprovalMessage, call: PaymentCall): boolean {
-  return card.effect === 'money' && isSamePayment({ input: card.input, created }, call);
+  return card.effect === 'money' && isSamePayment({ tool: card.tool, input: card.input, created }, call);
 }
 
-/** Whether two calls of one tool make the same payment. Some agents date it with the day on which they ask for it. */
-function isSamePayment(one: PaymentCall, other: PaymentCall): boolean {
-  return (
-    hasSameArguments(one.input, other.input) ||
-    hasSameArguments(withoutToday(one), withoutToday(other)) ||
-    transfersAgain(one.input, other.input)
-  );
+/** How a title says that the call pays again what was paid or is asked for. Of several payments, it may be only one. */
+function againOf(input: unknown, ...others: readonly unknown[]): string {
+  const isWhole = paymentsOf(input).length === 0 || others.some((other) => hasSameArguments(input, other));
+  return isWhole ? AGAIN : `zum Teil ${AGAIN}`;
 }
 
 /**
- * Whether two calls transfer the same sum to the same account, or refund it for the same order, and their purposes have
- * nothing that tells them apart. Agents that two people ask for the same payment word its payee, its purpose or its
- * reason differently.
+ * Whether two calls of one app make the same payment, or have one in common. Some agents date it with the day on which
+ * they ask for it.
  */
-function transfersAgain(one: unknown, other: unknown): boolean {
-  const [first, second] = [transferOf(one), transferOf(other)];
+function isSamePayment(one: PaymentCall, other: PaymentCall): boolean {
+  const isSameCall =
+    one.tool === other.tool &&
+    (hasSameArguments(one.input, other.input) || hasSameArguments(withoutToday(one), withoutToday(other)));
+  if (isSameCall) return true;
+  return transfersOf(one).some((first) => transfersOf(other).some((second) => isSameTransfer(first, second)));
+}
+
+/**
+ * Whether the same sum goes to the same account, or back for the same order, and the purposes have nothing that tells
+ * them apart. Agents that two people ask for the same payment word its payee, its purpose or its reason differently.
+ */
+function isSameTransfer(first: Transfer, second: Transfer): boolean {
   if (!first.sum || first.sum !== second.sum || first.targets !== second.targets) return false;
   const [fewer = [], more = []] = [first.references, second.references].sort((a, b) => a.length - b.length);
   // Each reference counts once: "02.02." is not a part of "09.02.".
   return withoutEqual(fewer, more, String).length === 0;
 }
 
-/**
- * Returns the parts of a transfer or a refund that stay the same however its texts are worded. `targets` are its
- * accounts, or else its orders. Without any, it has no sum.
- */
-function transferOf(input: unknown): { targets: string; sum: string | undefined; references: string[] } {
-  const quotes = quotesOf(fieldsOf(input), { lists: 'whole', isAnyLength: true });
+/** The transfers of a call, which may be a list of them. */
+function transfersOf(call: PaymentCall): Transfer[] {
+  const { tool, input } = call;
+  call.transfers ??= [fieldsOf(input), ...paymentsOf(input)].map((payment) => transferOf(tool, payment));
+  return call.transfers;
+}
+
+/** The entries of lists in a call, if there are several. */
+function paymentsOf(input: unknown): Fields[] {
+  const rows = Object.values(fieldsOf(input)).filter(isRows).flat();
+  return rows.length > 1 ? rows : [];
+}
+
+function transferOf(tool: string, payment: Fields): Transfer {
+  const quotes = quotesOf(payment, { lists: 'whole', isAnyLength: true });
   const accounts = quotes
     .map(({ value }) => value.replaceAll(/\s/g, '').toUpperCase())
     .filter((value) => IBAN.test(value));
@@ -192,7 +215,7 @@ function transferOf(input: unknown): { targets: string; sum: string | undefined;
   // A BIC or a customer's number is the same in payments for different things.
   const texts = quotes.filter(({ label }) => PURPOSES.includes(label));
   return {
-    targets: targets.sort().join(),
+    targets: [accounts.length > 0 ? COLLECTS.test(tool) : tool, ...targets.sort()].join(),
     sum: targets.length > 0 && sums.length === 1 ? sums[0] : undefined,
     references: texts.flatMap(({ value }) => value.toLowerCase().match(REFERENCES) ?? []),
   };
@@ -206,15 +229,21 @@ function withoutToday({ input, created }: PaymentCall): Fields {
   return Object.fromEntries(Object.entries(fieldsOf(input)).filter((argument) => !isToday(argument)));
 }
 
+/** The beginning of the names of all tools that an app has. */
+function appOf(tool: string): string {
+  return /^.*__/.exec(tool)?.[0] ?? tool;
+}
+
 /** The open cards of the chat from whose titles people could not tell the call's title, whatever is put before them. */
 export function indistinctCards(
   engine: Pick<Engine, 'store'>,
   chatId: string,
   call: NewCard,
 ): ApprovalMessage[] {
-  return cardsOfTool(engine, call).filter(
+  return cardsOfApp(engine, call).filter(
     ({ chatId: place, card }) =>
       place === chatId &&
+      card.tool === call.tool &&
       isTitled(card.title, call.title) &&
       !differingArgument(call.stored, card.input) &&
       !differingArgument(card.input, call.stored),
@@ -241,8 +270,8 @@ function canMentionPayment(
   return canMention(engine, chatId, other) || engine.apps.isShared(tool);
 }
 
-/** The other open cards of the tool, in all chats. */
-function cardsOfTool(
+/** The other open cards of the tool's app, in all chats. */
+function cardsOfApp(
   { store }: Pick<Engine, 'store'>,
   { tool, preview, messageId }: Omit<NewCard, 'title' | 'stored'>,
 ): ApprovalMessage[] {
@@ -250,7 +279,7 @@ function cardsOfTool(
   return store
     .openCards(null, 'approval')
     .filter(isApproval)
-    .filter(({ id, card }) => id !== messageId && card.tool === tool);
+    .filter(({ id, card }) => id !== messageId && card.tool.startsWith(appOf(tool)));
 }
 
 /**

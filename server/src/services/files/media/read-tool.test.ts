@@ -1,7 +1,7 @@
 import { renameSync, symlinkSync } from 'node:fs';
 import { join } from 'node:path';
-import { expect, test } from 'vitest';
-import { testAgent } from '#db/store/testing.ts';
+import { expect, test, vi } from 'vitest';
+import { putMessage, testAgent } from '#db/store/testing.ts';
 import { spreadsheetToXlsx } from '#services/office/xlsx/index.ts';
 import { hostileFolder } from '../../../../../test/fakes/hostile-folder.ts';
 import { mediaScene, put } from './testing.ts';
@@ -50,7 +50,34 @@ test("an agent reads a colleague's Excel file for the same person, but no hidden
       { file: put(join(engine.config.root, ...parts, 'Preise.xlsx'), prices) },
       { signal: new AbortController().signal },
     );
-  expect(await read('work', ben, 'tasks/tsk_1/outputs')).toContain('Kabel | 19,9');
+  expect(await read('work', ben, 'tasks/tsk_1/outputs')).toMatch(/Kabel \| 19,9$/);
   expect(await read('work', ben, '.geheim')).toContain('darfst es nicht lesen');
   expect(await read('members/usr_mia', ben, 'tasks/tsk_2')).toContain('darfst es nicht lesen');
+});
+
+test("whoever reads what a colleague's task has made learns where the version is that was corrected in a chat", async () => {
+  const { media, agent, engine, store, inTask, runDir } = mediaScene();
+  const { agent: ben, chat } = testAgent(store, { name: 'Ben' });
+  const show = (clock: string, price: number) => {
+    vi.setSystemTime(`2020-01-07T${clock}:00Z`);
+    putMessage(store, chat.id, { text: `Kabel kostet ${price}` });
+    const data = Buffer.from(spreadsheetToXlsx([{ rows: [['Kabel', price]] }]));
+    media.post({ agentId: ben.id, chatId: chat.id, taskId: null }, [{ name: 'Preise.xlsx', mime: '', data }]);
+    return data;
+  };
+  vi.useFakeTimers({ toFake: ['Date'] });
+  const file = put(
+    join(engine.config.root, 'work', ben.id, 'tasks/tsk_1/outputs/Preise.xlsx'),
+    show('10:00', 19.9),
+  );
+  show('11:00', 21.5);
+  vi.useRealTimers();
+
+  const run = { ...inTask, workDir: runDir, runDir };
+  const colleaguesFile = (path: string) => engine.tasks.attachmentFiles(run, [path]);
+  const { handler } = media.readTool(agent.id, { ...inTask, folder: runDir, runDir, colleaguesFile });
+  const answer = await handler({ file }, { signal: new AbortController().signal });
+  const [, newer = ''] =
+    /Kabel \| 19,9\n\n\(Es gibt eine neuere Datei .+ von Ben, .+, (\/.+)\)$/.exec(String(answer)) ?? [];
+  expect(await handler({ file: newer }, { signal: new AbortController().signal })).toMatch(/Kabel \| 21,5$/);
 });

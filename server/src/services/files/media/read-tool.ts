@@ -4,7 +4,10 @@ import { isAbsolute } from 'node:path';
 import { errorText } from '@norv/shared/errors';
 import { schema, text } from '#base/mcp/schema.ts';
 import type { McpToolDef } from '#base/mcp/tool.ts';
+import { sha256Hex } from '#base/sha256.ts';
+import { newerText, type PlannedFile } from '#services/approval/policy/planned-files.ts';
 import { saveAs } from '#services/files/attachments/names.ts';
+import { withNewer } from '#services/files/attachments/newer-files.ts';
 import { previewKind } from '#services/preview/job.ts';
 import { asText, cutInPieces } from '#services/text.ts';
 import { readEntry, type ShowLocation } from './show-tool.ts';
@@ -40,7 +43,11 @@ export function readTool(engine: MediaEngine, location: ReadLocation): McpToolDe
         return `Fehler: „${entry}“ liest du mit deinen anderen Werkzeugen. Geht das nicht, bitte den Nutzer um die Datei als ${saveAs(file.name)}.`;
       }
       try {
-        return partOf(await engine.previews.text(file.name, file.data), Number(args.part));
+        const part = partOf(await engine.previews.text(file.name, file.data), Number(args.part));
+        const [read] = file.planned ? withNewer(engine, location, [file.planned], {}) : [];
+        return read?.newer && read.newerPath
+          ? `${part}\n\n(${newerText(read.newer, file.name)}, ${read.newerPath})`
+          : part;
       } catch (error) {
         return `Fehler: „${entry}“ nicht gelesen — ${errorText(error)}`;
       }
@@ -48,14 +55,21 @@ export function readTool(engine: MediaEngine, location: ReadLocation): McpToolDe
   };
 }
 
-function fileOf(engine: MediaEngine, location: ReadLocation, entry: string): NamedFile | { refusal: string } {
+interface ReadFile extends NamedFile {
+  /** A colleague's file, of which there may be a newer version that was corrected in another chat. */
+  planned?: PlannedFile;
+}
+
+function fileOf(engine: MediaEngine, location: ReadLocation, entry: string): ReadFile | { refusal: string } {
   const { agentId = null } = (isAbsolute(entry) && engine.config.workAnchor(entry)) || {};
   if (agentId === null || agentId === location.agentId) return readEntry(engine, location, entry);
   const read = location.colleaguesFile(entry);
   const [file] = 'files' in read ? read.files : [];
-  return file
-    ? { name: file.name, data: Buffer.from(file.data, 'base64') }
-    : { refusal: 'von einem Kollegen nicht gefunden, oder du darfst es nicht lesen' };
+  if (!file) return { refusal: 'von einem Kollegen nicht gefunden, oder du darfst es nicht lesen' };
+  const { name, mime, source } = file;
+  const data = Buffer.from(file.data, 'base64');
+  const content = { size: data.length, sha256: sha256Hex(data) };
+  return { name, data, planned: { field: '', value: entry, path: entry, name, mime, ...content, ...source } };
 }
 
 /** `wanted` comes from the agent, and may be any number or none. */

@@ -8,6 +8,7 @@ export type MediaEngine = Pick<
   | 'store'
   | 'config'
   | 'tasks'
+  | 'projects'
   | 'attachments'
   | 'memory'
   | 'previews'

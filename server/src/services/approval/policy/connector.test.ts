@@ -21,7 +21,7 @@ test.each<[Effect, string]>([
     `ueberweisen überweisen rechnung_bezahlen bestellung_aufgeben flug_buchen create_buchung gutschein_kaufen
      dauerauftrag_anlegen create_sammelueberweisung send_money buy_item book_flight checkout buche_show kontoÜberweisung buy_list suchen_und_buchen
      anzeigen_buchen hotelbuchung_anlegen gutschrift_anlegen add_funds find_and_book_flight
-     sepa_einzug_anlegen auskehrung_anlegen firmenlastschrift_anlegen create_direct_debit send_wire pay_draft_invoice`,
+     sepa_einzug_anlegen auskehrung_anlegen firmenlastschrift_anlegen create_direct_debit send_wire pay_draft_invoice reimburse_expense`,
   ],
   [
     'delete',

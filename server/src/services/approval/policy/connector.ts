@@ -157,6 +157,7 @@ const MONEY_WORD = new RegExp(
   [
     '^(?:be|aus|ein|rueck|zurueck|voraus)?zahl|anzahlung|^auskehr|ueberweis|^dauerauftrag|lastschrift|^sepa(?!r)|^begleich',
     '^(?:nach|vor|ab)?bestell|^(?:ab|um)?buch(?:en?$|t$|ung)|^(?:ein|ver)?kauf|^(?:rueck)?erstatt|^geld|^gutschrift|^spende',
+    '^(?:reimburse|disburse)',
     '^(?:buy|sell|checkout|money|donat|withdraw|deposit|funds|booking)|^(?:debit|wire)s?$|(?:zahl|bestell|buch)ung(?:en)?$',
   ].join('|'),
 );

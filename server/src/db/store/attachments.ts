@@ -92,6 +92,22 @@ export const attachments = {
       .map(toAttachment);
   },
 
+  /**
+   * The newest file with the name of a task's file that was sent in the task's chat later and not by the task, by task id.
+   * Only files in chats of this principal.
+   */
+  newerTaskFiles(this: Store, tasks: readonly string[], principal: Principal | null): Map<string, string> {
+    const rows = statement<{ task: string; path: string }>(
+      this.db,
+      `SELECT m.task_id AS task, newer.path FROM messages m JOIN attachments a ON a.message_id = m.id
+         JOIN attachments newer ON newer.chat_id = a.chat_id AND newer.name = a.name AND newer.created > a.created
+         JOIN messages n ON n.id = newer.message_id AND n.task_id IS NOT m.task_id
+         JOIN chats c ON c.id = newer.chat_id
+       WHERE m.task_id IN (SELECT value FROM json_each(?)) AND ? IN (c.id, c.user_id) ORDER BY newer.created`,
+    ).all(JSON.stringify(tasks), principal);
+    return new Map(rows.map(({ task, path }) => [task, path]));
+  },
+
   /** The newest files that agents made in a chat or in the tasks whose cards are there, newest first. */
   filesMadeFor(this: Store, chat: string, limit: number): Attachment[] {
     return statement<AttachmentRow>(

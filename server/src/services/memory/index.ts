@@ -206,7 +206,7 @@ export class Memory {
     alreadyApplied?: ReadonlySet<string>,
     knownSince?: () => Timestamp,
   ): Promise<{ text: string; used: RecalledMemory[] } | null> {
-    return recallBlock(this, query, scope, alreadyApplied, knownSince);
+    return recallBlock(this.#engine, this, query, scope, alreadyApplied, knownSince);
   }
 
   /** Returns the ids of the chunks that this session of the chat has already read. */

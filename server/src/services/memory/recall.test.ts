@@ -1,9 +1,11 @@
 import { writeFileSync } from 'node:fs';
 import { join } from 'node:path';
+import { setTimeout as wait } from 'node:timers/promises';
 import type { Card } from '@norv/shared/records/cards';
 import { OWNER_ID } from '@norv/shared/team/people';
 import { expect, test } from 'vitest';
-import { testAgent, testRound } from '#db/store/testing.ts';
+import { testAgent, testRound, testTask } from '#db/store/testing.ts';
+import { upload } from '#services/files/attachments/testing.ts';
 import { generateGoldset, measureMemory } from './goldset.ts';
 import { memoryStatus } from './status.ts';
 import { memoryScene } from './testing.ts';
@@ -91,6 +93,35 @@ test('the recall tool finds parts of words, and explains why a search is impossi
   }
   testAgent(store, { name: 'Ada' });
   expect(await recall({ question: 'Rechnung', agent: 'Ada' })).toMatch(/^Es gibt zwei: Ada /);
+});
+
+test("the result of a task names its file that was corrected in a chat later, but only for that chat's person", async () => {
+  const { engine, store, memory, agent, chat, scope, recall } = withAda();
+  const taskId = testTask(store, agent.id, chat.id);
+  const show = async (task?: string, card?: Card) => {
+    const { id } = store.addMessage({
+      chatId: chat.id,
+      author: 'agent',
+      agentId: agent.id,
+      taskId: task,
+      card,
+    });
+    const attachment = await upload(engine, chat.id, 'Angebot Bolt.docx', 'x');
+    engine.attachments.bind([attachment], id);
+    return store.attachmentPath(attachment.id);
+  };
+  const result = { taskId, title: 'Angebot Bolt', content: 'Tür 890 €', files: [], links: [] };
+  await show(taskId, { type: 'result', ...result, status: 'new' });
+  store.updateTask(taskId, { status: 'done' });
+  memory.indexTask(taskId);
+  const ask = async (userId = OWNER_ID) => (await memory.block('Angebot Bolt?', { ...scope, userId }))?.text;
+  expect(await ask()).not.toContain('neuere');
+
+  await wait(2);
+  const newest = await show();
+  expect(await ask()).toContain(`neuere Datei dieses Namens: ${newest}] Auftrag: `);
+  expect(await recall({ question: 'Angebot Bolt' })).toContain(`${newest}]`);
+  expect(store.newerTaskFiles([taskId], 'usr_mia').size).toBe(0);
 });
 
 test('the recall tool names the id of an artifact, with which the agent can read it', async () => {

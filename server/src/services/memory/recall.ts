@@ -3,6 +3,7 @@
  * further. A session gets each chunk only once.
  */
 
+import { existsSync } from 'node:fs';
 import { errorText } from '@norv/shared/errors';
 import { fields, parseJson, textsOf } from '@norv/shared/json';
 import type { Agent } from '@norv/shared/records/agent';
@@ -57,6 +58,7 @@ export function scopeFor(
  * the time that `knownSince` returns, or all of them. It is called only if the search finds one of these messages.
  */
 export async function recallBlock(
+  engine: MemoryEngine,
   memory: Memory,
   query: string,
   scope: MemoryScope,
@@ -87,9 +89,30 @@ export async function recallBlock(
   const used = hits.filter(({ memoryEntry }) => memoryEntry?.kind !== 'lesson');
   if (used.length === 0) return null;
   return {
-    text: [OPENING, ...used.map((hit) => blockLine(hit, question)), CLOSING].join('\n'),
+    text: [
+      OPENING,
+      ...withNewerFiles(engine, scope, used).map((hit) => blockLine(hit, question)),
+      CLOSING,
+    ].join('\n'),
     used: used.map((hit) => recalled(hit, question)),
   };
+}
+
+/** Names the newer file of a task's result, because the chat in which it was corrected is not in the memory. */
+function withNewerFiles(
+  { store }: MemoryEngine,
+  { userId }: MemoryScope,
+  hits: readonly MemoryHit[],
+): MemoryHit[] {
+  const tasks = hits.flatMap(({ sourceType, sourceId }) => (sourceType === 'task' ? sourceId : []));
+  const newer = store.newerTaskFiles(tasks, userId);
+  return hits.map((hit) => {
+    const path = newer.get(hit.sourceId);
+    // The files of a deleted agent are gone.
+    return path && existsSync(path)
+      ? { ...hit, heading: `${hit.heading} · neuere Datei dieses Namens: ${path}` }
+      : hit;
+  });
 }
 
 /** The beginning of a text up to a whole word: the search could not mask a vault value that was cut in two. */
@@ -188,8 +211,9 @@ export function recallTool(
       const agents = store.agentsFor(store.principalOf(place.chat?.id ?? null));
       const only = namedAgent(agents, name);
       if (name && !only) return sameNameRefusal(agents, name) ?? `Keinen Agenten „${agentName}“ gefunden.`;
+      const scope = scopeFor(engine, agent.id, place);
       const hits = await memory.search(wanted, {
-        scope: scopeFor(engine, agent.id, place),
+        scope,
         area: MEMORY_AREAS.find((known) => known === area) ?? 'all',
         from: dayStart(text(from)),
         until: dayEnd(text(until)),
@@ -201,7 +225,11 @@ export function recallTool(
       });
       const isFound = hits.some(({ reasons }) => reasons.length > 0);
       const isUnrelated = !isFound && hits.length > 0;
-      return sections(!isFound && NOTHING_FOUND, isUnrelated && NEAREST, ...hits.map(toolEntry));
+      return sections(
+        !isFound && NOTHING_FOUND,
+        isUnrelated && NEAREST,
+        ...withNewerFiles(engine, scope, hits).map(toolEntry),
+      );
     },
   };
 }

@@ -25,7 +25,7 @@ import { excerptStart } from '../chats/chat-excerpt.ts';
 import type { Engine } from '../index.ts';
 import { resumesSession } from '../place/work.ts';
 import type { ChatInputOptions, Recall, WakeReason } from '../types.ts';
-import { commitmentsText } from '../wake/commitments.ts';
+import { colleaguesPromisesText, commitmentsText } from '../wake/commitments.ts';
 import { lastDoneText, newsText, withLastWords } from './context-texts.ts';
 import { EXCERPT_MESSAGES } from './session-history.ts';
 
@@ -96,6 +96,7 @@ export async function chatInput(
     engine.routines.promptText(agent.id, principal),
     // A wake-up is for one thing, and must not do early what another one is for.
     !options.isWoken && commitmentsText(engine, agent.id, principal),
+    !options.isWoken && colleaguesPromisesText(engine, agent.id, principal),
     engine.live.promptText(agent.id, principal),
     !agent.incognito &&
       engine.learning.chatBlock(agent, chat, continues ? sessionRef : null, searchText, runId),

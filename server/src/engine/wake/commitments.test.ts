@@ -5,7 +5,13 @@ import { statement } from '#db/statements.ts';
 import { testAgent, testTask } from '#db/store/testing.ts';
 import { testEngine } from '../testing.ts';
 import type { CommitmentWish } from '../types.ts';
-import { createCommitment, endCommitment, safetyNet, tellOfMissingReminder } from './commitments.ts';
+import {
+  colleaguesPromisesText,
+  createCommitment,
+  endCommitment,
+  safetyNet,
+  tellOfMissingReminder,
+} from './commitments.ts';
 
 /** Creates an agent whose wake-ups are only recorded. The clock shows 12:00 in Berlin. */
 function promising() {
@@ -27,6 +33,18 @@ function promising() {
 
 const inMs = (now: Date, ms: number) => new Date(now.getTime() + ms).toISOString();
 const YEAR = 366 * 86_400_000;
+
+it('an agent knows what colleagues have promised its person, and nobody else', () => {
+  const { engine, store, agent, commit } = promising();
+  commit({ what: 'Ich bestelle 30 Bänke', when: '2026-09-24T08:00:00+02:00' });
+  const henk = testAgent(store, { name: 'Henk' }).agent.id;
+  const textFor = (person: string, id = henk) => colleaguesPromisesText(engine, id, person);
+  expect(textFor(OWNER_ID)).toContain('- Ada, 24.09.26, 08:00: „Ich bestelle 30 Bänke“');
+  expect(textFor(OWNER_ID, agent.id)).toBe('');
+  expect(textFor('usr_mia')).toBe('');
+  store.setAgentIncognito(agent.id, true);
+  expect(textFor(OWNER_ID)).toBe('');
+});
 
 describe('a commitment', () => {
   it('is shown and settled on its card in the chat', () => {

@@ -12,6 +12,7 @@ import { isUnfinished } from '@norv/shared/tasks';
 import { cut, singleLine, truncate } from '@norv/shared/text';
 import { nowText, shortTimeText, weekdayDayTimeText } from '#base/time/berlin-time.ts';
 import { parseIsoTime } from '#base/time/iso-time.ts';
+import { agentLabel } from '#db/store/user-names.ts';
 import type { Said } from '#db/store/words.ts';
 import { tx } from '#db/tx.ts';
 import { inertLine } from '#prompts/result-block.ts';
@@ -33,6 +34,8 @@ const TEXT_MAX = 2000;
 const SENTENCE_MAX = 300;
 /** The longest part of a promise that a notice quotes. The notice says after it what has happened. */
 const QUOTED_MAX = 300;
+/** The most promises of colleagues in a prompt. */
+const COLLEAGUES_MAX = 20;
 /** How far in the past a time may lie, since it may pass while the agent is writing. */
 const LATE_MS = 60_000;
 const AHEAD_MAX_MS = 366 * 86_400_000;
@@ -101,6 +104,35 @@ export function commitmentsText(
     ...ahead.map(({ text, due, place }) => `- ${shortTimeText(new Date(due))}: „${inertLine(text)}“${place}`),
     'Absagen kann sie nur der Nutzer, mit „Absagen“ auf der Karte der Zusage. Will er eine verschieben, sagst du sie neu zu und bittest ihn, die alte abzusagen.',
     '</commitments>',
+  );
+}
+
+/**
+ * Builds the prompt block about what colleagues have promised the same person. People tell whichever agent they are
+ * talking to that a date or a number has changed, and only this agent can pass it on. Empty in rounds.
+ */
+export function colleaguesPromisesText(
+  { store, memory, now }: Pick<Engine, 'store' | 'memory' | 'now'>,
+  agentId: string,
+  principal: string,
+): string {
+  const ahead = store
+    .commitments({ status: 'open' })
+    .flatMap(({ agentId: by, chatId, text, due, created }) => {
+      const isTold = by !== agentId && !memory.wasIncognito(by, created) && !store.isRound(chatId);
+      const isAhead = due !== null && Date.parse(due) > now().getTime();
+      return isTold && isAhead && store.principalOf(chatId) === principal ? [{ by, text, due }] : [];
+    });
+  if (ahead.length === 0) return '';
+  const soonest = ahead.sort((a, b) => a.due.localeCompare(b.due)).slice(0, COLLEAGUES_MAX);
+  return lines(
+    '<colleagues_commitments>',
+    'Das haben Kollegen dem Nutzer zugesagt. Ändert sich daran etwas durch das, was er dir schreibt, gib es ihnen mit `hand_off` weiter, sonst tun sie es wie zugesagt:',
+    ...soonest.map(
+      ({ by, text, due }) =>
+        `- ${agentLabel(store, by)}, ${shortTimeText(new Date(due))}: „${inertLine(truncate(text, QUOTED_MAX))}“`,
+    ),
+    '</colleagues_commitments>',
   );
 }
 

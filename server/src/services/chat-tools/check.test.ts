@@ -328,7 +328,11 @@ describe('a call that needs an approval', () => {
       next.waiting.offer();
       await next.queues.idle();
     }
-    expect(prompts).toEqual([expect.stringMatching(/^Abgelehnt: .* Begründung: zu früh/)]);
+    expect(prompts).toEqual([
+      expect.stringMatching(
+        /^Abgelehnt: .* Begründung: zu früh .* Mach ohne sie mit dem weiter, was .* offen ist\.$/,
+      ),
+    ]);
   });
 
   it.each([

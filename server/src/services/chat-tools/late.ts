@@ -36,10 +36,10 @@ const CHANGE_KEY = `${NOTE_KEYS}change:`;
 const OUTCOME_KEY = `${NOTE_KEYS}outcome:`;
 
 /**
- * Reminds the agent of the rest of the request. The turn that asked for the approval ended at its card, and only the
- * agent knows what else the person had ordered.
+ * Names the rest of the request, which follows either decision. The turn that asked for the approval ended at its card,
+ * and only the agent knows what else the person had ordered.
  */
-const THEN_THE_REST = 'Mach danach mit dem weiter, was von der Bitte des Nutzers noch offen ist.';
+const THE_REST = 'mit dem weiter, was von der Bitte des Nutzers noch offen ist.';
 
 export function decided(
   engine: ChatToolsEngine,
@@ -52,12 +52,13 @@ export function decided(
   if (card?.type !== 'approval' || card.taskId !== null) return;
   const title = inertLine(titleForAgent(card));
   if (approve) {
-    const prompt = `Freigegeben: ${title}. Die Aktion lief noch nicht — führe sie jetzt erneut aus. ${THEN_THE_REST}`;
+    const prompt = `Freigegeben: ${title}. Die Aktion lief noch nicht — führe sie jetzt erneut aus. Mach danach ${THE_REST}`;
     addDecision(engine, message, prompt + (details ?? ''), !isAwaited);
     return;
   }
   const reason = details ? ` Begründung: ${inertLine(details)}` : '';
-  addDecision(engine, message, `Abgelehnt: ${title}.${reason} Führe diese Aktion nicht aus.`);
+  const prompt = `Abgelehnt: ${title}.${reason} Führe diese Aktion nicht aus. Mach ohne sie ${THE_REST}`;
+  addDecision(engine, message, prompt);
 }
 
 /**

@@ -309,7 +309,7 @@ test('a price list for everybody is no older version of the one for a single cus
   const list = planned('alt', 'Preisliste.pdf');
   await file('agent', ben, '10:12', 'neu', { name: 'Preisliste Ott.pdf' });
   expect(newer(ben.chat.id, [list]), 'nothing tells that it is for everybody').toBeDefined();
-  sendsToKoeln(store, ben.agent.id, list);
+  asksToSend(store, ben.agent.id, list);
   expect(newer(ben.chat.id, [list])).toBeUndefined();
   expect(newer(ben.chat.id, [list], 'jo@ott.example')).toBeDefined();
   await file('agent', ben, '10:15', 'neuer', { name: 'Preisliste neu.pdf' });
@@ -335,13 +335,22 @@ test('a file that is called after its recipient was corrected in a chat that has
   expect(newer(ben.chat.id, [old], 'jo@ott.example')).toBeUndefined();
   await file('agent', clara, '10:15', 'Köln');
   expect(newer(ben.chat.id, [planned()], 'angebot@egli.example'), 'its name names nobody').toBeUndefined();
-  sendsToKoeln(store, clara.agent.id, planned('neu', 'Angebot Egli.pdf'));
+  asksToSend(store, clara.agent.id, planned('neu', 'Angebot Egli.pdf'));
   expect(newer(ben.chat.id, [old]), 'it is for another Egli').toBeUndefined();
 });
 
-/** Posts a card that asks to send the file to another customer. */
-function sendsToKoeln(store: Store, agentId: string, file: PlannedFile) {
-  const input = { to: 'Jo <jo@koeln.example>' };
+test('a file that was corrected in another chat has already gone to the recipient', async () => {
+  const { store, ben, clara, file, planned, newer } = scene();
+  await file('agent', clara, '10:12', 'neu');
+  expect(newer()).toBeUndefined();
+  asksToSend(store, clara.agent.id, planned('neu'), 'bo@egli.example');
+  expect(newer()).toMatchObject({ created: at('10:12'), by: 'Clara' });
+  expect(newer(ben.chat.id, [planned()], 'jo@ott.example')).toBeUndefined();
+});
+
+/** Posts a card that asks to send the file, by default to another customer. */
+function asksToSend(store: Store, agentId: string, file: PlannedFile, to = 'Jo <jo@koeln.example>') {
+  const input = { to };
   const call = { runId: null, taskId: null, agentId, tool: 'mcp__apps__post__send_mail', input } as const;
   const id = store.createApproval({ ...call, effect: 'communicate' });
   store.writeSetting(approvalFilesKey(id), JSON.stringify([file]));
@@ -351,7 +360,7 @@ test("another customer's file of the same name is no newer version", async () =>
   const { store, ben, file, planned, newer } = scene();
   await file('human', ben, '10:05', 'Köln');
   expect(newer()).toBeDefined();
-  sendsToKoeln(store, ben.agent.id, planned('Köln'));
+  asksToSend(store, ben.agent.id, planned('Köln'));
   expect(newer()).toBeUndefined();
   expect(newer(ben.chat.id, [planned()], 'jo@koeln.example')).toBeDefined();
 });
@@ -391,7 +400,7 @@ test('a newer file in the project is named with its place there', async () => {
   });
   await file('human', ben, '10:06', 'neu');
   expect(newer(), 'it was also sent').toMatchObject({ userId: OWNER_ID, path: `results/${NAME}` });
-  sendsToKoeln(store, ben.agent.id, planned('neu'));
+  asksToSend(store, ben.agent.id, planned('neu'));
   expect(newer()).toBeUndefined();
   writeResult(engine, 'von Hand', '10:07', 'angebot_final.txt');
   expect(newer()).toMatchObject({ name: 'angebot_final.txt', path: 'results/angebot_final.txt' });

@@ -6,7 +6,8 @@
  * each was made for (`orderOf`). A newer file counts as a version of this one
  * - if its name may be that of a version (`versionTest`),
  * - if it is from a place that knows this one: the same chat, project or task, or a chat that has had this very file.
- *   Files that are called after the recipient may be from any chat, because people ask for a correction where they are,
+ *   Files that went to the recipient or are called after them may be from any chat, because people ask for a correction
+ *   where they are,
  * - if it was asked for when this one or its draft was there already (`isAskedLater`),
  * - and if nothing tells that it is for somebody else (`isForOthers`). In doubt, people see the card and decide.
  */
@@ -148,7 +149,9 @@ function newerThan(search: Search, file: PlannedFile, named: readonly NamedFile[
     const others = copiesOf(other);
     if (other !== sourceOf(engine, others)) return false;
     // Two customers can have the same name.
-    const isForSame = isForRecipient && haveSameWords(other.name, file.name) && !wentToOthers(search, other);
+    const isForSame =
+      haveSameWords(other.name, file.name) &&
+      { recipient: true, others: false, nobody: isForRecipient }[wentTo(search, other)];
     if (!isForSame && !others.some(({ isHere, chatId }) => isHere || knownIn.has(chatId))) return false;
     const order = orderOf(store, other);
     return isAskedLater(search, older, other, order) && !isForOthers(search, older, other, others, order);
@@ -161,7 +164,7 @@ function newerThan(search: Search, file: PlannedFile, named: readonly NamedFile[
       haveSameWords(one.name, file.name) &&
       !goesOut(one) &&
       copiesOf(one).length === 0 &&
-      !wentToOthers(search, one),
+      wentTo(search, one) !== 'others',
   );
   const found = [changed, newest].filter((one) => one !== undefined);
   found.sort((one, other) => (one.created < other.created ? 1 : -1));
@@ -221,7 +224,7 @@ function isForOthers(
   // The agent would have replaced this file. Only a copy that somebody has got without the other one stays as it was.
   if (own?.id === order.id && order.created && !isRenamedCorrection(store, older, other, order))
     return !isCopy || others.some(({ messageId }) => copies.some((one) => one.messageId === messageId));
-  if (other.isHere && wentToOthers(search, other)) return true;
+  if (other.isHere && wentTo(search, other) === 'others') return true;
   return (
     isForOneOfMany(search, older, other.name) ||
     !isAbout(search, older, customerIn(store, order.text, other.name))
@@ -248,7 +251,7 @@ function isRenamedCorrection(
  */
 function isForOneOfMany(search: Search, older: Older, otherName: string): boolean {
   const { file } = older;
-  return !isAbout(search, older, addedWords(otherName, file.name)) && wentToOthers(search, file);
+  return !isAbout(search, older, addedWords(otherName, file.name)) && wentTo(search, file) === 'others';
 }
 
 /** Whether the call or the order for its file has one of these words. True without any words. */
@@ -257,17 +260,18 @@ function isAbout({ input }: Search, { order }: Older, words: readonly string[]):
   return words.length === 0 || words.some((word) => text.includes(word.toLowerCase()));
 }
 
-/** Whether a card has asked to send the file, and only to other people than this call. */
-function wentToOthers(search: Search, file: Content): boolean {
+/** Whether a card has asked to send the file to a recipient of this call, only to others, or to nobody. */
+function wentTo(search: Search, file: Content): 'recipient' | 'others' | 'nobody' {
   const { engine, input, askedFiles } = search;
   const recipients = inputRecipients(input);
-  if (recipients.length === 0) return false;
+  if (recipients.length === 0) return 'nobody';
   const cards = askedFiles().filter((asked) => hasSameContent(search, asked, file));
-  const others = cards.flatMap(({ approvalId }) => {
+  const asked = cards.flatMap(({ approvalId }) => {
     const approval = engine.store.approval(approvalId);
     return inputRecipients(approval?.inputChanged ?? approval?.input);
   });
-  return others.length > 0 && !others.some((other) => recipients.includes(other));
+  if (asked.length === 0) return 'nobody';
+  return asked.some((one) => recipients.includes(one)) ? 'recipient' : 'others';
 }
 
 interface ProjectVersion extends Pick<PlannedFile, 'name' | 'size' | 'sha256'> {

@@ -80,7 +80,7 @@ export function mustTask({ store }: Pick<Engine, 'store'>, taskId: string): Assi
 }
 
 export function setStatus(
-  engine: Pick<Engine, 'store' | 'emit' | 'tasks'>,
+  engine: Pick<Engine, 'store' | 'emit' | 'tasks' | 'memory'>,
   taskId: string,
   status: TaskStatus,
   { hint, step, waitsFor, obstacle, planDone }: StatusChange = {},

@@ -110,10 +110,11 @@ function archivedWords(engine: MemoryEngine, message: Message): string {
   return `Freigegeben: ${title}\n${cut(previewText(preview), APPROVED_MAX)}`;
 }
 
-/** Whether the message is the card of an approved action that reaches outside. */
+/** Whether the message is the card of an approved action that reaches outside, unless it was not carried out. */
 export function isApproved(message: Message): message is Message & { card: CardOf<'approval'> } {
   const { card } = message;
-  return card?.type === 'approval' && card.status === 'approved' && reachesOutside(card.effect);
+  if (card?.type !== 'approval' || card.outcome === 'skipped') return false;
+  return card.status === 'approved' && reachesOutside(card.effect);
 }
 
 /** The agent of a task that has ended, and the content of its result. Empty if a cancelled task has none. */

@@ -3,6 +3,7 @@ import { expect, test, vi } from 'vitest';
 import { actingAs } from '#base/acting-person.ts';
 import { testAgent } from '#db/store/testing.ts';
 import { testEngine } from '#engine/testing.ts';
+import { showUnused } from '#services/approval/unused.ts';
 import type { ApprovalDecision } from '../types.ts';
 import { screenReturned } from './decide.ts';
 
@@ -193,12 +194,15 @@ test('an expiring card also ends its approval and the wait for it, and expires o
   expect(store.message(result.id)?.card).toEqual(result.card);
 });
 
-test('the words of an approved mail are found again, and those of a rejected one are not', async () => {
+test('the words of an approved mail are found again, unless it was rejected or not sent', async () => {
   const { engine, mia, approval, decide } = start();
   await engine.memory.loaded();
   const mail = (text: string) => approval({ preview: { kind: 'text', text } }).id;
   decide(mail('Der Uhu kostet 1.480 €'), { decision: 'approve' });
   decide(mail('Der Dachs kostet 320 €'), { decision: 'reject' });
+  const unsent = mail('Der Marder kostet 95 €');
+  decide(unsent, { decision: 'approve' });
+  showUnused(engine, unsent);
   const file = Array.from({ length: 50_000 }, (_, nr) => nr.toString(36)).join('');
   decide(mail(`Anbei die Rechnung\nattachments: ${file}`), { decision: 'approve' });
   const find = async (word: string) =>
@@ -206,6 +210,7 @@ test('the words of an approved mail are found again, and those of a rejected one
   for (const _beforeAndAfter of [1, 2]) {
     expect(await find('1480')).toEqual([expect.stringContaining('Freigegeben: Seite anlegen')]);
     expect(await find('Dachs')).toEqual([]);
+    expect(await find('Marder')).toEqual([]);
     await engine.memory.rebuild();
     // The content of a sent file has no words.
     expect(engine.memory.chunks.size).toBeLessThan(20);

@@ -15,15 +15,15 @@ import { skipDuringOutage } from '#db/outage.ts';
 import type { ApprovalRow } from '#db/store/approvals.ts';
 import type { Engine } from '#engine/index.ts';
 import { inertLine } from '#prompts/result-block.ts';
-import { changeCard } from '#services/announce.ts';
 import { approvedVersion, changesOf } from '#services/approval/changed-input.ts';
 import type { UnreadNews } from '#services/approval/unread-news.ts';
+import { setOutcome } from '#services/approval/unused.ts';
 import { titleForAgent } from '#services/web-logins/tool.ts';
 import { ANNOUNCE_TOOL } from '../browser-answers.ts';
 import { addWaitingPrompt, removeWaitingPrompts } from '../prompts.ts';
 import { approvedInput } from './texts.ts';
 
-type OutcomeEngine = Pick<Engine, 'store' | 'emit' | 'chatRun'>;
+type OutcomeEngine = Pick<Engine, 'store' | 'emit' | 'chatRun' | 'memory'>;
 
 const RUNNING_KEY = 'approval:running:';
 
@@ -107,7 +107,7 @@ function showOutcome(
   const { taskId } = approval;
   const message = cardOf(engine, approval);
   if (!message) return;
-  changeCard(engine, message.id, { ...message.card, outcome });
+  setOutcome(engine, message.id, message.card, outcome);
   if (isTold) return;
   const title = inertLine(titleForAgent(message.card));
   // The answer of the call would have told the agent what the person had changed.

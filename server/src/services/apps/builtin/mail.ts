@@ -68,7 +68,7 @@ export const MAIL_TOOLS: readonly BuiltinTool[] = [
     name: 'gmail_send',
     title: 'Mail senden',
     description:
-      'Eine Mail über Gmail senden. Mit message_id als Antwort im selben Verlauf. Gibt es schon einen Entwurf dafür, bleibt er in Gmail liegen: Sag dem Nutzer, dass er ihn löschen soll, sonst geht die Mail doppelt hinaus.',
+      'Eine Mail über Gmail senden. Mit message_id als Antwort im selben Verlauf. Gibt es schon einen Entwurf dafür, bleibt er in Gmail liegen: Sag dem Nutzer, dass er ihn löschen soll, sonst geht die Mail doppelt hinaus. Soll etwas noch einmal hinaus, such erst, was der Empfänger zuletzt bekommen hat: Vielleicht hat jemand anderes es inzwischen korrigiert.',
     inputSchema: objectSchema(MAIL_PROPERTIES, ['to', 'subject', 'body']),
     annotations: { ...WRITES, openWorldHint: true },
     run: send,

@@ -161,6 +161,8 @@ interface QuestionCard extends Question {
   taskId: string | null;
   status: 'open' | 'answered' | 'expired';
   answer?: string;
+  /** When the person has answered. Missing on cards of older releases. */
+  answered?: Timestamp;
   /** A section of the agent's screen that the question refers to. */
   screenId?: string;
   /** Answered by a message instead of on the card. */

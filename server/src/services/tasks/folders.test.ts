@@ -5,6 +5,7 @@ import { describe, expect, test, vi } from 'vitest';
 import { putMessage, testAgent, testProject, testRound, testTask } from '#db/store/testing.ts';
 import { inviteUser } from '#engine/agents/people.ts';
 import { classify } from '#services/approval/policy/classify.ts';
+import { answerQuestion } from './cards/decide.ts';
 import { followKey, readFolders } from './folders.ts';
 import { continuationContext } from './prompts.ts';
 import { taskScene } from './run/testing.ts';
@@ -202,10 +203,20 @@ test('the summary for a lost session contains what the person has changed in a m
   };
   const [asked, written] = ['2026-01-05T08:00:00.000Z', '2026-01-06T08:00:00.000Z'];
   putMessage(store, chat.id, { author: 'agent', taskId, card, created: asked });
-  // The person decided on the card after these words.
+  const question = {
+    type: 'question',
+    taskId,
+    question: 'Wie viel?',
+    options: [],
+    freeText: true,
+    status: 'open',
+  };
+  const questionId = putMessage(store, chat.id, { author: 'agent', taskId, card: question, created: asked });
+  // The person decided on the cards after these words.
   putMessage(store, chat.id, { taskId, text: 'Doch 950 €', created: written });
+  answerQuestion(engine, questionId, '900 €');
   expect(continuationContext(engine, taskId)).toMatch(
-    /Doch 950 €.+Mail an Ott.+geändert:.+„Es kostet 900 €“ \(statt „Es/s,
+    /Doch 950 €.+Mail an Ott.+geändert:.+„Es kostet 900 €“ \(statt „Es.+„Wie viel\?“: 900 €/s,
   );
 });
 

@@ -289,7 +289,8 @@ export function toldInTask(
     const { card } = message;
     const approval = card?.type === 'approval' ? store.approval(card.approvalId) : null;
     const text = refused.includes(message.id) ? null : toldBy(store, message, approval);
-    return text === null ? [] : { ...message, text, created: approval?.decided ?? message.created };
+    const decided = card?.type === 'question' ? card.answered : approval?.decided;
+    return text === null ? [] : { ...message, text, created: decided ?? message.created };
   });
   return told.sort((a, b) => a.created.localeCompare(b.created));
 }

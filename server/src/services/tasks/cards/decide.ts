@@ -6,6 +6,7 @@ import { replaceableType } from '@norv/shared/messages/replaceable-cards';
 import type { Message } from '@norv/shared/records/message';
 import { isUnfinished } from '@norv/shared/tasks';
 import { HttpError } from '#base/http-error.ts';
+import { now } from '#db/store/core.ts';
 import type { Engine } from '#engine/index.ts';
 import { changeCard } from '#services/announce.ts';
 import { screenReturnedPrompt, takeoverCards } from '#services/computers/browser-tools/obstacle.ts';
@@ -27,7 +28,12 @@ export function answerQuestion(engine: CardEngine, messageId: string, answer: st
   if (!text) throw new HttpError(400, 'Leere Antwort');
 
   return store.transaction(() => {
-    const answered = changeCard(engine, message.id, { ...card, status: 'answered', answer: text });
+    const answered = changeCard(engine, message.id, {
+      ...card,
+      status: 'answered',
+      answer: text,
+      answered: now(),
+    });
     const response = card.taskId ? masked(engine, card.taskId, text) : text;
     store.audit('human', 'question.answered', messageId, { response });
     deliver(engine, messageId, { kind: 'answer', text }, card.taskId, `${answerHeading(card)} ${text}`);

@@ -11,6 +11,7 @@ import type { Task } from '@norv/shared/records/task';
 import type { Timestamp } from '@norv/shared/records/timestamp';
 import { isUnfinished } from '@norv/shared/tasks';
 import { truncate } from '@norv/shared/text';
+import { now } from '#db/store/core.ts';
 import type { Engine } from '#engine/index.ts';
 import type { SendOptions } from '#engine/types.ts';
 import { sections } from '#prompts/text.ts';
@@ -201,7 +202,13 @@ function closeInstead(
       });
     case 'question':
       store.audit('human', 'question.answered', message.id, { ...data, response: text });
-      return changeCard(engine, message.id, { ...card, status: 'answered', answer: text, instead });
+      return changeCard(engine, message.id, {
+        ...card,
+        status: 'answered',
+        answer: text,
+        answered: now(),
+        instead,
+      });
     case 'takeover':
       store.audit('human', 'takeover.instead', message.id, data);
       return changeCard(engine, message.id, { ...card, status: 'done', instead });

@@ -68,10 +68,12 @@ export const STEP_SCHEMA = schema(
     key: text('Kurzer Schlüssel, z. B. ein Stichwort; after verweist darauf.'),
     title: text('Worum es geht, höchstens 80 Zeichen.'),
     brief: text(
-      'Genau, was der Agent tun soll und wie das Ergebnis aussehen soll. Er sieht nur das und die Ergebnisse der Schritte davor und beginnt gleich nach ihnen: Auf einen Tag oder eine Uhrzeit kann ein Schritt nicht warten.',
+      'Genau, was der Agent tun soll und wie das Ergebnis aussehen soll. Er sieht nur das und die Ergebnisse der Schritte in after und beginnt gleich nach ihnen: Auf einen Tag oder eine Uhrzeit kann ein Schritt nicht warten.',
     ),
     agent: text('Der Name des Agenten.'),
-    after: texts('Schlüssel der Schritte, die vorher fertig sein müssen.'),
+    after: texts(
+      'Schlüssel aller Schritte, die vorher fertig sein müssen oder deren Ergebnis der Agent braucht.',
+    ),
     checkpoint: {
       type: 'boolean',
       description: 'Danach fragt Norvd den Nutzer „Weiter so?“ — an Stellen, an denen er mitreden sollte.',

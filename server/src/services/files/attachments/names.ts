@@ -151,6 +151,11 @@ export function isNamedAfter(name: string, addresses: readonly string[]): boolea
   return named.length > 0 && named.length < words.length;
 }
 
+/** Whether a file has a number of its own, as invoices do: "Rechnung 2027-011", but not "Bericht 2027-01". */
+export function isNumbered(name: string): boolean {
+  return wordsOf(name).some((word) => /^\d{3,}$/.test(word) && !/^20\d\d$/.test(word));
+}
+
 function wordsOf(name: string): string[] {
   const stem = stemOf(name).normalize('NFC').toLowerCase();
   const words = stem

@@ -348,6 +348,14 @@ test('a file that was corrected in another chat has already gone to the recipien
   expect(newer(ben.chat.id, [planned()], 'jo@ott.example')).toBeUndefined();
 });
 
+test('a file with a number was corrected in a chat that has never had it', async () => {
+  const { ben, clara, file, planned, newer } = scene();
+  for (const name of ['Rechnung 2027-011.xlsx', 'Bericht 2027-01.xlsx'])
+    await file('human', clara, '10:12', 'neu', { name });
+  expect(newer(ben.chat.id, [planned('alt', 'Rechnung 2027-011.xlsx')])).toMatchObject({ userId: OWNER_ID });
+  expect(newer(ben.chat.id, [planned('alt', 'Bericht 2027-01.xlsx')]), 'a month').toBeUndefined();
+});
+
 /** Posts a card that asks to send the file, by default to another customer. */
 function asksToSend(store: Store, agentId: string, file: PlannedFile, to = 'Jo <jo@koeln.example>') {
   const input = { to };

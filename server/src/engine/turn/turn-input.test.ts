@@ -131,7 +131,7 @@ describe('the input of a turn', () => {
     for (const { id } of store.commitments({ agentId: agent.id })) {
       store.updateCommitment(id, { status: 'cancelled' });
     }
-    expect(await input()).toContain('keine offene Zusage');
+    expect(await input()).toContain('keine offene Zusage für eine Uhrzeit');
   });
 
   it('has the notices that people have read since the last turn, unless the history has them', async () => {

@@ -94,7 +94,11 @@ export function commitmentsText(
     .filter(({ due }) => Date.parse(due) > now().getTime())
     .sort((a, b) => a.due.localeCompare(b.due));
   if (ahead.length === 0) {
-    const none = lines('<commitments>', 'Du hast gerade keine offene Zusage für später.', '</commitments>');
+    const none = lines(
+      '<commitments>',
+      'Du hast gerade keine offene Zusage für eine Uhrzeit.',
+      '</commitments>',
+    );
     return timed('cancelled').length > 0 ? none : '';
   }
   return lines(

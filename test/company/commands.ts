@@ -135,7 +135,7 @@ async function connect(person: string, app: object, signsIn: boolean): Promise<s
     const back = new URL(asked.get('redirect_uri') ?? '');
     const values = { code: 'code', state: asked.get('state') ?? '', iss: 'https://accounts.google.com' };
     back.search = String(new URLSearchParams(values));
-    await fetch(back);
+    await fetch(back, { headers: headersOf(person) });
   }
   const { connection } = await ask<{ connection: { name: string; health: string } }>(
     person,

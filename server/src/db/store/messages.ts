@@ -65,6 +65,11 @@ export interface RecentMessage
   userId: string | null;
 }
 
+/** Whether the message only shows an agent's file. Such messages follow the text that the agent has written with them. */
+export function isAgentsFile({ author, text }: Pick<Message, 'author' | 'text'>): boolean {
+  return author === 'agent' && text === '';
+}
+
 /**
  * Returns the key for the messages of a chat that a vendor has refused. With `harness`, the key for the messages that
  * agents on this harness do not read in a round any more.

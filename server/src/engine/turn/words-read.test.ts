@@ -4,6 +4,7 @@ import { OWNER_ID } from '@norv/shared/team/people';
 import { expect, it, onTestFinished, vi } from 'vitest';
 import { putMessage, testAgent, testProject, testRound, testTask } from '#db/store/testing.ts';
 import { markCopy } from '#services/approval/handed-over.ts';
+import { upload } from '#services/files/attachments/testing.ts';
 import { mcpRequest } from '#services/tasks/tools/testing.ts';
 import { whenIdle } from '../chats/queue.ts';
 import type { WakeReason } from '../types.ts';
@@ -158,7 +159,7 @@ it("a promise can also be called off in the person's other chats and rounds with
   expect(prompt).not.toMatch(/Unter uns|es mir|Geheim/);
 });
 
-it('a mere "Ja" comes with the question that it answers, from a round and from a call', async () => {
+it('a mere "Ja" comes with the question that it answers, from a round, a call and a chat with files', async () => {
   const { engine, agent, bens, say, promise, turn } = await withColleague();
   const mia = engine.store.addUser('Mia');
   const round = testRound(engine.store, OWNER_ID, [mia], [agent.id]);
@@ -172,11 +173,18 @@ it('a mere "Ja" comes with the question that it answers, from a round and from a
     { role: 'human', text: 'Ja, gern', time },
   ];
   putMessage(engine.store, bens.id, { author: 'agent', card: { type: 'call', transcript } });
+  // The files that an agent shows follow its question.
+  const fromBen = { author: 'agent', agentId: bens.agentId } as const;
+  putMessage(engine.store, bens.id, { ...fromBen, text: 'Doch in Gold?' });
+  const { id } = await upload(engine, bens.id, 'Entwurf.csv', 'Gold');
+  engine.store.bindAttachment(id, putMessage(engine.store, bens.id, fromBen));
+  say(bens.id, 'Ja, so');
   engine.wake(agent.id, reason);
   const { prompt } = await turn(1);
   expect(prompt).toContain('(an die Runde ‚Runde‘, nach „Mia: Soll das Angebot über 40 Stück gehen?“) Ja\n');
   expect(prompt).toContain('(an die Runde ‚Runde‘) Bis morgen!');
   expect(prompt).toMatch(/\(an Ben, nach „….* Zu 29 Euro\?“\) Ja, gern/);
+  expect(prompt).toContain('(an Ben, nach „Ben: Doch in Gold?“) Ja, so');
 });
 
 it('the question of an incognito colleague who has handed a request over reaches nobody else', async () => {

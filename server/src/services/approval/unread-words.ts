@@ -17,6 +17,7 @@ import { skipDuringOutage } from '#db/outage.ts';
 import type { ApprovalRow } from '#db/store/approvals.ts';
 import { now } from '#db/store/core.ts';
 import type { Store } from '#db/store/index.ts';
+import { isAgentsFile } from '#db/store/messages.ts';
 import { agentLabel } from '#db/store/user-names.ts';
 import type { Place, Said } from '#db/store/words.ts';
 import type { Engine } from '#engine/index.ts';
@@ -62,7 +63,7 @@ const CHECK_MS = 50;
 /** The most messages that are read in each chat. People write fewer, and the first may take the order back. */
 const WORDS_MAX = 200;
 
-/** The messages in which `writtenBefore` looks for one that is no card. */
+/** The messages in which `writtenBefore` looks for one that is neither a card nor an agent's file. */
 const MESSAGES_BEFORE = 10;
 
 /**
@@ -177,7 +178,8 @@ function listenerIn(store: Store, chatId: string, reader: string | null | undefi
 
 /** What somebody else has written there directly before. "Ja" means nothing to an agent that hasn't read the question. */
 function writtenBefore(store: Store, chatId: string, { id, userId }: Said): string {
-  const [before] = id ? store.lastSaid(chatId, 1, MESSAGES_BEFORE, id, { talkOnly: true }) : [];
+  const said = id ? store.lastSaid(chatId, MESSAGES_BEFORE, MESSAGES_BEFORE, id, { talkOnly: true }) : [];
+  const before = said.findLast((message) => !isAgentsFile(message));
   if (!before || (before.author === 'human' && before.userId === userId)) return '';
   const author = before.agentId ? agentLabel(store, before.agentId) : userLabel(store, before.userId);
   return `${author}: ${before.text}`;

@@ -18,6 +18,7 @@ import type { Task } from '@norv/shared/records/task';
 import type { Timestamp } from '@norv/shared/records/timestamp';
 import { OWNER_ID } from '@norv/shared/team/people';
 import { now } from '#db/store/core.ts';
+import { isAgentsFile } from '#db/store/messages.ts';
 import type { Engine } from '#engine/index.ts';
 import { inertLine } from '#prompts/result-block.ts';
 import { lines, sections } from '#prompts/text.ts';
@@ -225,10 +226,12 @@ function noteFor(engine: TasksEngine, task: AssignedTask, words: Forwarded): str
   const filesNote = addSentFiles(engine, task, files);
   // Cards can stand between the messages.
   const said = messageId ? engine.store.lastSaid(chatId, EXCHANGE_MAX, EXCHANGE_MAX * 4, messageId) : [];
-  const last = said.at(-1);
+  const last = said.findLast((message) => !isAgentsFile(message));
   // The agent of the task knows its own question.
   const isAnswer = last?.agentId === words.agentId && last.text !== engine.store.lastWords(task.id);
-  const settled = said.findLastIndex(({ agentId, text }) => agentId === words.agentId && !text.includes('?'));
+  const settled = said.findLastIndex(
+    (message) => message.agentId === words.agentId && !message.text.includes('?') && !isAgentsFile(message),
+  );
   const open = isAnswer ? said.length - 1 - settled : 0;
   return sections(filesNote, open > 0 && lines(ANSWERS, engine.chatExcerpt(chatId, open, messageId)));
 }

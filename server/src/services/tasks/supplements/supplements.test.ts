@@ -108,8 +108,8 @@ test('words about a file that was sent after the order bring it along once, but 
   expect(takeNews(engine, task.run, signal)?.match(/(?<=- attachments\/)\S+/g)).toEqual(['mehr.csv']);
 });
 
-test("an answer to the agent's questions brings along what the person had wanted", () => {
-  const { engine, task, write, pass, agent } = talking();
+test("an answer to the agent's questions brings along what the person had wanted", async () => {
+  const { engine, store, task, write, pass, agent, from } = talking();
   write({ text: 'Nimm noch 3 % Skonto dazu' });
   write({ author: 'agent', agentId: agent.id, text: 'Bei Meier oder bei Huber?' });
   write({ text: 'Bei Meier' });
@@ -121,6 +121,11 @@ test("an answer to the agent's questions brings along what the person had wanted
   write({ author: 'agent', agentId: agent.id, text: 'Ist weitergegeben.' });
   pass(write({ text: 'Nur 2026' }));
   expect(takeNews(engine, task.run, signal)).toMatch(/^Der Nutzer ergänzt: „Nur 2026“/);
+  write({ author: 'agent', agentId: agent.id, text: 'Auch mit Porto?' });
+  const { id } = await upload(engine, from.chatId, 'Angebot.csv', 'Preise');
+  store.bindAttachment(id, write({ author: 'agent', agentId: agent.id, text: '' }));
+  pass(write({ text: 'Ja' }));
+  expect(takeNews(engine, task.run, signal)).toMatch(/^Der Nutzer ergänzt: „Ja\n.*Auch mit Porto\?/s);
 });
 
 test('an agent does not read anew what it has passed on to a colleague, but what the person has written there', () => {

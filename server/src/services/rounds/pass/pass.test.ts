@@ -791,12 +791,16 @@ describe('a wake-up', () => {
     engine.groups.stop(chatId);
   });
 
-  it('from outside causes a task of its own, like a request of a person in the same pass', async () => {
+  it('from outside causes one task, and takes nothing from people who have asked before it', async () => {
     const scene: RoundScene = roundScene(
       async (name, prompt, use) => {
         if (name === 'Paula') return callFromOutside();
-        const guest = name === 'Emil' ? 'Carla' : /(\w+) kommt$/.exec(prompt.trim())?.[1];
-        return guest ? use('create_task', { title: guest, description: 'Bestätigen' }) : 'STILL';
+        const guests =
+          name === 'Emil' ? ['Carla', 'Dora'] : (/(\w+) kommt$/.exec(prompt.trim())?.slice(1) ?? []);
+        const answers: string[] = [];
+        for (const title of guests)
+          answers.push(await use('create_task', { title, description: 'Bestätigen' }));
+        return answers.join(' ') || 'STILL';
       },
       { agents: ['Paula', 'Emil', 'Ida'] },
     );
@@ -809,10 +813,10 @@ describe('a wake-up', () => {
         engine.groups.wake(chatId, agents.Ida?.id ?? '', `${guest} kommt`, () => {}, { external: true });
       return 'Gern';
     };
-    write('@Paula ruf an. @Emil bestätige Carla');
+    write('@Paula ruf an. @Emil bestätige Carla und Dora');
     await whenIdle(engine);
-    const created = said().flatMap((text) => /Auftrag „(\w+)“ angelegt/.exec(text)?.[1] ?? []);
-    expect(created).toEqual(['Carla', 'Anna', 'Bruno']);
+    const created = said().flatMap((text) => text.match(/(?<=Auftrag „)\w+(?=“ angelegt)/g) ?? []);
+    expect(created).toEqual(['Carla', 'Dora', 'Anna', 'Bruno']);
   });
 
   it("waits until a person's message to another agent is answered", async () => {

@@ -98,10 +98,8 @@ async function runPost(
   ]);
   const trigger = triggerId ? store.message(triggerId) : null;
 
-  // Each order of a wake-up and each request of a person may cause a task, whatever else the pass has already caused.
-  if (live.external && (wakeId || turn.askedBy === 'person')) {
-    Object.assign(live.external, { tasks: 0, orders: wakeUp?.orders });
-  }
+  // Each order of a wake-up may cause a task, whatever else the pass has already caused.
+  if (live.external && wakeId) Object.assign(live.external, { tasks: 0, orders: wakeUp?.orders });
 
   const run: { id?: string; isRead?: boolean; result?: GroupPostResult; error?: unknown } = {};
   try {

@@ -293,10 +293,9 @@ export function taskEnded(engine: RoundsEngine, task: Task): void {
           reason: `Dein Auftrag „${title}“ ist fertig — ordne das Ergebnis für die Runde ein.`,
           flags,
         };
-  const isExternal = tasks.externalOrigin(task.id);
+  if (tasks.externalOrigin(task.id)) turn.external = { tasks: 1 };
   const live = groups.passes.live.get(chatId);
   if (live && !live.staysStopped) {
-    if (isExternal) joinExternal(engine, live, 1);
     if (!live.queue.some((planned) => planned.agentId === turn.agentId)) live.queue.push(turn);
     emitState(engine, chatId);
     return;
@@ -306,14 +305,7 @@ export function taskEnded(engine: RoundsEngine, task: Task): void {
   if (last?.status !== 'idle') return;
   const text = `Auftrag ${state} → ${agentName(engine, turn.agentId)} ist dran`;
   postNote(engine, chatId, { kind: 'speaker', agentId: turn.agentId, text, cycleId: last.id });
-  if (isExternal && !groups.passes.external.has(last.id)) groups.passes.external.set(last.id, { tasks: 1 });
   revive(engine, chatId, last.id, { queue: [turn] }, false);
-}
-
-/** Marks the pass as external. `tasks` is the number of tasks that its runs have already created. */
-function joinExternal({ groups }: RoundsEngine, live: Live, tasks: number): void {
-  live.external ??= { tasks };
-  groups.passes.external.set(live.cycleId, live.external);
 }
 
 export function wake(
@@ -334,10 +326,10 @@ export function wake(
   const turn: Turn = {
     ...{ agentId, reason, threadId: null, messageIds: [], again: true, wakeId: id },
     flags: { ...flags, requestedBy },
+    ...(isExternal && { external: { tasks: 0 } }),
   };
   const running = passes.live.get(chatId);
   if (running) {
-    if (isExternal) joinExternal(engine, running, 0);
     running.queue.push(turn);
     passes.addWake(chatId, { ...options, id, agentId, onDone });
     emitState(engine, chatId);
@@ -347,7 +339,6 @@ export function wake(
   if (passes.kept.has(chatId) || last?.status === 'paused' || last?.status === 'waiting') return 'busy';
   const live = begin(engine, chatId, null, {
     queue: [turn],
-    external: isExternal ? { tasks: 0 } : null,
     staysStopped: isStoppedWork(engine, chatId),
   });
   passes.addWake(chatId, { ...options, id, agentId, onDone });

@@ -56,6 +56,10 @@ async function takeStep(engine: RoundsEngine, chatId: string, live: Live): Promi
     return;
   }
   if (turn.after) countOn(engine, live, turn, turn.after);
+  if (turn.external) {
+    live.external ??= turn.external;
+    groups.passes.external.set(live.cycleId, live.external);
+  }
   const limit = limitReached(engine, chatId, live, turn, members);
   if (limit === WAITS_FOR_BUDGET) {
     live.queue.unshift(turn);

@@ -103,14 +103,18 @@ export class TaskState {
   /** The folders that an external task mounts into its outside computer, by task id. */
   readonly outsideMounts = new Map<string, OutsideMounts>();
 
-  /** The words that a task has received through `continue_task`, by message id or `call:<utterance key>`. */
-  readonly forwarded = new Map<string, ForwardedWords>();
+  /** The words that tasks have received through `continue_task`. One message can go to several tasks. */
+  readonly forwarded: ForwardedWords[] = [];
   /** Ids of the messages that the daemon wrote in a person's name. */
   readonly writtenByNorvd = new Set<string>();
   /** The grant keys that a person allowed for one task only, by task id. */
   readonly taskGrants = new Map<string, Set<string>>();
   /** The access to a person's own computer that was granted for one task only, by task id. */
   readonly taskAccess = new Map<string, TaskAccess>();
+
+  forwardedTo(taskId: string): ForwardedWords[] {
+    return this.forwarded.filter((words) => words.taskId === taskId);
+  }
 
   /** Withdraws the permissions and the access that people granted for this task only. */
   dropTaskGrants(taskId: string): void {
@@ -120,6 +124,8 @@ export class TaskState {
 }
 
 export interface ForwardedWords {
+  /** The message's id or `call:<utterance key>`. */
+  key: string;
   taskId: string;
   text: string;
   at: Timestamp;

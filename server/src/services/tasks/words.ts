@@ -40,9 +40,9 @@ export function sentenceForTask(engine: TasksEngine, taskId: string): Promise<vo
 
 /** The words that may forbid what the task does and that its agent does not know yet. */
 export function unreadByTask(engine: WordsEngine, taskId: string, approval?: ApprovalRow | null): Said[] {
-  const forwarded = [...engine.tasks.state.forwarded].filter(([, words]) => words.taskId === taskId);
+  const forwarded = engine.tasks.state.forwardedTo(taskId);
   const isForwarded = ({ id, text, created }: Said) =>
-    forwarded.some(([key, words]) => (id ? key === id : created <= words.at && words.text.includes(text)));
+    forwarded.some((words) => (id ? words.key === id : created <= words.at && words.text.includes(text)));
   return unreadWords(engine, readerOf(engine, taskId), approval).filter((said) => !isForwarded(said));
 }
 
@@ -75,9 +75,7 @@ export function takeUnreadWords(
  * them, and the file that came with them, for the newer ones.
  */
 function markOlder({ store, tasks }: WordsEngine, taskId: string, words: readonly Said[]): Said[] {
-  const passedOn = [...tasks.state.forwarded].flatMap(([key, to]) =>
-    to.taskId === taskId ? (store.message(key)?.created ?? []) : [],
-  );
+  const passedOn = tasks.state.forwardedTo(taskId).flatMap(({ key }) => store.message(key)?.created ?? []);
   const isOlder = ({ created }: Said) => passedOn.some((time) => created < time);
   return words.map((said) => (isOlder(said) ? { ...said, text: `${OLDER} ${said.text}` } : said));
 }

@@ -76,8 +76,7 @@ export function continueFromChat(
   const isPersons = message?.author === 'human' && message.chatId === chatId;
   const ordered = store.task(taskId)?.created ?? '';
   // The task has its own files, those from before it, and those of words that it got earlier.
-  const hasMessage = (id: string) =>
-    store.message(id)?.taskId === taskId || tasks.state.forwarded.get(id)?.taskId === taskId;
+  const hasMessage = (id: string) => store.message(id)?.taskId === taskId || isForwarded(engine, taskId, id);
   // Voice memos that the person sent earlier are no part of these words.
   const isNew = ({ messageId: sentWith, created, kind }: Attachment) =>
     sentWith === messageId || (created > ordered && kind !== 'voice' && !hasMessage(sentWith ?? ''));
@@ -147,7 +146,7 @@ function replaceCards(
   const what = nounFor(words);
   const newestKind = INSTEAD_OF[cards[0].card.type];
   if (!text) return noText(words);
-  if (tasks.state.forwarded.has(key)) return alreadyForwarded(words);
+  if (isForwarded(engine, task.id, key)) return alreadyForwarded(task, words);
   if (user !== store.taskOwner(task.id)) return notRequester(words, 'umlenken');
   if (!cards.some((card) => card.created < written)) {
     const where = source === 'chat' ? ' im Chat' : '';
@@ -175,11 +174,7 @@ function addWords(engine: TasksEngine, task: AssignedTask, words: Forwarded): st
   if (task.created >= words.created || task.createdFromMessage === words.messageId) {
     return `Fehler: ${title} ist erst aus dieser ${what} entstanden — die Worte stehen schon im Auftrag. Antworte dem Nutzer normal.`;
   }
-  const forwardedTo = engine.tasks.state.forwarded.get(words.key)?.taskId;
-  if (forwardedTo === task.id) {
-    return `Fehler: ${title} wartet gerade nicht auf diese ${what} — er hat sie schon (jede geht nur einmal weiter). Antworte dem Nutzer nur kurz.`;
-  }
-  if (forwardedTo) return alreadyForwarded(words);
+  if (isForwarded(engine, task.id, words.key)) return alreadyForwarded(task, words);
   if (words.user !== engine.store.taskOwner(task.id)) return notRequester(words, 'ergänzen');
 
   const agentNote = noteFor(engine, task, words);
@@ -291,8 +286,8 @@ function recordForwarding(
   taskId: string,
   { key, text, source }: Forwarded,
 ): void {
-  const words = { taskId, text, at: now() };
-  store.afterCommit(() => tasks.state.forwarded.set(key, words));
+  const words = { key, taskId, text, at: now() };
+  store.afterCommit(() => tasks.state.forwarded.push(words));
   if (source === 'chat') return;
   store.writeSetting(callKey(taskId), '1');
   tasks.state.dropTaskGrants(taskId);
@@ -310,8 +305,12 @@ function noText(words: Forwarded): string {
   return `Fehler: Es gibt keine ${nounFor(words)} des Nutzers mit Text, die du weitergeben könntest.`;
 }
 
-function alreadyForwarded(words: Forwarded): string {
-  return `Fehler: Diese ${nounFor(words)} des Nutzers ist schon weitergegeben — jede geht nur einmal an einen Auftrag. Antworte dem Nutzer normal.`;
+function isForwarded({ tasks }: TasksEngine, taskId: string, key: string): boolean {
+  return tasks.state.forwardedTo(taskId).some((words) => words.key === key);
+}
+
+function alreadyForwarded(task: Task, words: Forwarded): string {
+  return `Fehler: ${titleOf(task)} hat diese ${nounFor(words)} des Nutzers schon. Antworte dem Nutzer nur kurz.`;
 }
 
 function notRequester(words: Forwarded, verb: 'umlenken' | 'ergänzen'): string {

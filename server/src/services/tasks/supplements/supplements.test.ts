@@ -45,8 +45,7 @@ test('words from the chat are passed to a working task once, with a step that re
   expect(pass(messageId)).toMatch(
     /^Weitergegeben: „Angebot“ .* und arbeitet damit weiter — kein neuer Auftrag/,
   );
-  expect(pass(messageId)).toContain('er hat sie schon');
-  expect(pass(messageId, newTask().id)).toContain('ist schon weitergegeben');
+  expect(pass(messageId)).toContain('hat diese Nachricht des Nutzers schon');
   expect(eventsOf('message.new').map(({ message }) => message.text)).toEqual([
     'Ergänzung aus dem Chat mit Ada',
   ]);
@@ -57,6 +56,10 @@ test('words from the chat are passed to a working task once, with a step that re
   expect(takeNews(engine, task.run, signal)).toBeNull();
   expect(queued).toEqual([]);
   expect(tasks.foreignOrigin(task.id)).toBe(false);
+  // "Beide in Blau" is meant for another task as well.
+  const other = newTask();
+  expect(pass(messageId, other.id)).toMatch(/^Weitergegeben/);
+  expect(takeNews(engine, other.run, signal)).toMatch(/^Der Nutzer ergänzt: „Nur 2026“/);
 });
 
 test('a file that is sent instead of an answer, or as a supplement, gets into the task', async () => {
@@ -197,7 +200,7 @@ test('an answer in the chat continues the task that ended with a question, once'
   const messageId = putMessage(store, chat.id, { text: 'B', created: LATER });
   const pass = () => engine.tasks.continueFromChat(id, { agentId: agent.id, chatId: chat.id, messageId });
   expect(pass()).toMatch(/^Weitergegeben: .* und arbeitet damit weiter/);
-  expect(pass()).toContain('er hat sie schon');
+  expect(pass()).toContain('hat diese Nachricht des Nutzers schon');
   expect(lines().at(-1)).toBe('system: Ergänzung aus dem Chat mit Ada');
   // The daemon's next start would continue the task, too.
   expect(tasksWithPendingRun(store)).toEqual([id]);

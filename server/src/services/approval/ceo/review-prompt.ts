@@ -3,9 +3,12 @@
 import type { Agent } from '@norv/shared/records/agent';
 import type { CardOf } from '@norv/shared/records/cards';
 import type { Task } from '@norv/shared/records/task';
+import { CEO_ID } from '@norv/shared/team/people';
 import { cut, truncate } from '@norv/shared/text';
 import { inertLine, markNonce, WHOLE_RESULT_MAX } from '#prompts/result-block.ts';
 import { readCeoReads } from '#services/ceo/reading/permission.ts';
+import type { TaskOrigin } from '#services/tasks/types.ts';
+import { historyLines } from '../later-words.ts';
 import type { CeoApprovalsEngine } from './ceo-trust.ts';
 import { block, previewText } from './prompt-blocks.ts';
 
@@ -52,6 +55,7 @@ export function reviewPrompt(engine: CeoApprovalsEngine, reviewed: Reviewed): st
   const nonce = markNonce();
   const origin = engine.tasks.taskOrigin(task.id);
   const chat = ownChat(engine, reviewed, origin !== null);
+  const told = toldCeo(engine, person, origin);
   const briefing = `${task.title}\n\n${truncate(task.description, WHOLE_RESULT_MAX)}`;
   const order = origin
     ? [
@@ -75,8 +79,25 @@ export function reviewPrompt(engine: CeoApprovalsEngine, reviewed: Reviewed): st
     ...(origin && !chat
       ? []
       : [`Letzte Nachrichten im Chat des Auftrags:\n${block('chat', nonce, chat || '(keine)')}`]),
+    ...(told ? [`${TOLD_CEO}\n${block('chat', nonce, told)}`] : []),
     `Gedächtnis und Vorlieben des Nutzers:\n${block('memory', nonce, memoryOf(engine, person))}`,
   ].join('\n\n');
+}
+
+const TOLD_CEO =
+  'Das hat der Nutzer zuletzt im CEO-Chat geschrieben. Was davon neuer ist als der Auftrag und die Aktion ändert oder überflüssig macht, gilt:';
+
+/**
+ * What the person has written to the CEO since the order, or last if they gave it to the agent themselves. They expect
+ * the CEO to know that a customer has paid meanwhile, for example.
+ */
+function toldCeo({ store }: CeoApprovalsEngine, person: string, origin: TaskOrigin | null): string {
+  const chatId = origin?.chatId ?? store.norvChat(CEO_ID, person)?.id;
+  if (!chatId) return '';
+  const order = origin && store.placeOf(origin.messageId);
+  const refused = store.refusedMessages(chatId);
+  const words = store.saidAfter(chatId, order ?? ['', 0], EXCERPT);
+  return historyLines(words.filter(({ id }) => !id || !refused.includes(id))).join('\n');
 }
 
 /**

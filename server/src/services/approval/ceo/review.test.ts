@@ -274,6 +274,29 @@ describe('the prompt for the model', () => {
     expect(prompt(test)).toContain('Schick nichts ohne mich!');
   });
 
+  it.each([
+    ['to the agent', undefined],
+    ['to the CEO', CEO_ID],
+  ])(
+    'contains what the person has written to the CEO since they gave the order %s',
+    async (_where, delegatedBy) => {
+      const test = reviewing();
+      const { engine, ceoChat } = test;
+      const text = `Schick Ada (${ADA}) die Mahnung`;
+      const messageId = putMessage(engine.store, ceoChat.id, { text, created: '2026-01-01T10:00:00.000Z' });
+      const { id } = test.task({ delegatedBy });
+      if (delegatedBy) writeMarkers(engine.store, id, {}, { chatId: ceoChat.id, messageId, text });
+      putMessage(engine.store, ceoChat.id, {
+        text: 'Ada hat bar gezahlt',
+        created: '2026-01-01T10:05:00.000Z',
+      });
+      await test.review(test.mail(id, [ADA]));
+      expect(prompt(test)).toMatch(
+        /zuletzt im CEO-Chat geschrieben[^<]*<chat>[^<]*11:05: Ada hat bar gezahlt\n<\/chat>/,
+      );
+    },
+  );
+
   it("contains the person's request to the CEO and the earlier messages if the CEO delegated the task", async () => {
     const test = reviewing();
     const { engine, ceoChat, agent, mail, task, card, review } = test;

@@ -42,6 +42,7 @@ type CeoToolsEngine = Pick<
   | 'noteForeign'
   | 'now'
   | 'proposeAgentsCard'
+  | 'rules'
   | 'settings'
   | 'skillProposals'
   | 'startRound'

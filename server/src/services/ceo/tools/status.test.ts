@@ -113,7 +113,7 @@ it("shows a member neither the owner's agents and tasks nor the total costs", as
   expect(await call('norv_status')).toContain('Die Kostengrenze ist erreicht: 106,00 € von 100,00 €');
 });
 
-it("lists the person's routines and reminders with all agents", async () => {
+it("lists the person's routines, reminders and scheduled live pages with all agents", async () => {
   const { engine, store, ada, bo, mia, call } = workforce();
   const { workspaceId } = engine;
   const remind = (agentId: string, text: string, person = OWNER_ID) => {
@@ -135,10 +135,16 @@ it("lists the person's routines and reminders with all agents", async () => {
   store.createRoutine({ ...remind(ada.id, 'Frist Weber'), title: 'Fristen', schedule: 'täglich 8 Uhr' });
   remind(ada.id, 'Geburtstag', mia);
   remind(bo.id, 'Anwalt');
+  const chatId = store.chatForAgent(ada.id, OWNER_ID)!.id;
+  const page = { id: 'art_1', title: 'Küche', path: '/1', bytes: 1, kind: 'html' } as const;
+  store.createArtifact({ ...page, agentId: ada.id, chatId });
+  const instruction = 'Schreib, was es gibt';
+  const morning = { label: 'Heute', when: { schedule: 'werktags 06:00' }, instruction };
+  engine.live.enable('art_1', { datasets: { plan: {} }, triggers: { morning } });
   store.setAgentIncognito(bo.id, true);
   const status = await call('norv_status');
   expect(status).toMatch(
-    /hand_off`\.\n- Ada: Routine „Fristen“, täglich 08:00\n- Ada: Erinnerung „Frist Weber“, Fr\., 02\.01\., 09:00\n- Bo: inkognito/,
+    /hand_off`\.\n- Ada: Routine „Fristen“, täglich 08:00\n- Ada: „Heute“ auf der Live-Seite „Küche“, werktags 06:00\n- Ada: Erinnerung „Frist Weber“, Fr\., 02\.01\., 09:00\n- Bo: inkognito/,
   );
   expect(status).not.toMatch(/Geburtstag|Anwalt/);
 });

@@ -22,6 +22,7 @@ import { lines, sections } from '#prompts/text.ts';
 import { costsFor, readBudgetSettings } from '#services/budget/settings.ts';
 import { norvLimitText } from '#services/budget/texts.ts';
 import { badgeNumber } from '#services/devices/push/badges.ts';
+import { artifactSchedulesFor } from '#services/live/rules/schedules.ts';
 import { roundOf } from '#services/routines/prompt-text.ts';
 import { readableSchedule } from '#services/routines/schedules.ts';
 import { WEBHOOK_SCHEDULE_TEXT } from '#services/routines/values.ts';
@@ -29,7 +30,7 @@ import { asText } from '#services/text.ts';
 import { type TaskNames, taskNames } from '../task-name.ts';
 import { findAgent, personOf, unknownAgent } from './known-agents.ts';
 
-type Host = Pick<Engine, 'store' | 'departments' | 'memory' | 'missions' | 'now'>;
+type Host = Pick<Engine, 'store' | 'departments' | 'memory' | 'missions' | 'now' | 'rules'>;
 
 const DAY_MS = 24 * 60 * 60_000;
 const QUIET_DAYS = 14;
@@ -85,6 +86,7 @@ class StatusView {
   readonly agents: Agent[];
   readonly #store: Store;
   readonly #memory: Host['memory'];
+  readonly #rules: Host['rules'];
   readonly #person: string;
   readonly #now: number;
   readonly #departments: Department[];
@@ -93,9 +95,10 @@ class StatusView {
   readonly #missions: ListedMission[];
 
   constructor(host: Host, chat: Chat) {
-    const { store, departments, memory, missions, now } = host;
+    const { store, departments, memory, missions, now, rules } = host;
     this.#store = store;
     this.#memory = memory;
+    this.#rules = rules;
     this.#person = personOf(chat);
     this.#now = now().getTime();
     this.#departments = departments.all();
@@ -259,7 +262,10 @@ class StatusView {
     return lines('In den letzten 24 Stunden fertig:', ...rows);
   }
 
-  /** The routines and reminders that agents have set up with the person. Each agent's prompt has only its own. */
+  /**
+   * The routines and reminders that agents have set up with the person, and the schedules of their live pages. Each
+   * agent's prompt has only its own.
+   */
   #comingUp(): string {
     const routines = this.#store.routines().flatMap((routine) => {
       const { title, trigger, status } = routine;
@@ -272,15 +278,24 @@ class StatusView {
       const title = `Erinnerung „${inertLine(truncate(text, REMINDER_MAX))}“`;
       return { ...promise, title, when: weekdayDayTimeText(new Date(due)), isPaused: false };
     });
-    const rows = [...routines, ...reminders].flatMap(({ agentId, chatId, title, when, isPaused }) => {
-      const agent = this.agents.find(({ id }) => id === agentId);
-      if (!agent || !this.#store.inContext(chatId, this.#person)) return [];
-      const what = this.#memory.incognito(agentId)
-        ? 'inkognito — Inhalt nicht einsehbar'
-        : `${title}, ${when}`;
-      const round = roundOf(this.#store, { chatId });
-      return [`- ${agent.name}${round ? ` in der ${round}` : ''}: ${what}${isPaused ? ' (pausiert)' : ''}`];
-    });
+    const schedules = this.agents.flatMap(({ id: agentId }) =>
+      artifactSchedulesFor(this.#rules, agentId, this.#person).map((schedule) => {
+        const title = `„${inertLine(schedule.label)}“ auf der Live-Seite „${inertLine(schedule.title)}“`;
+        const chatId = this.#store.artifact(schedule.artifactId)?.chatId ?? '';
+        return { agentId, chatId, title, when: schedule.whenText, isPaused: schedule.paused };
+      }),
+    );
+    const rows = [...routines, ...schedules, ...reminders].flatMap(
+      ({ agentId, chatId, title, when, isPaused }) => {
+        const agent = this.agents.find(({ id }) => id === agentId);
+        if (!agent || !this.#store.inContext(chatId, this.#person)) return [];
+        const what = this.#memory.incognito(agentId)
+          ? 'inkognito — Inhalt nicht einsehbar'
+          : `${title}, ${when}`;
+        const round = roundOf(this.#store, { chatId });
+        return [`- ${agent.name}${round ? ` in der ${round}` : ''}: ${what}${isPaused ? ' (pausiert)' : ''}`];
+      },
+    );
     if (rows.length === 0) return 'Keine Routinen und keine Erinnerungen.';
     return lines(COMING_UP, ...rows);
   }

@@ -162,6 +162,11 @@ test.each([
   ['norv.data("preis")', ['preis']],
   ['const d = norv.data(); draw(d.preis, d?.lager)', ['preis', 'lager']],
   ['for (const name of [`preis`]) norv.subscribe(name, draw)', ['preis']],
+  [
+    'const all = { preis: {}, lager: {} }; for (const name in all) norv.subscribe(name, draw)',
+    ['preis', 'lager'],
+  ],
+  ['const d = norv.data(); draw({ lager: d.preis })', ['preis']],
   ["norv.set('preis', 1); norv.subscribe('lager', draw)", ['lager']],
   ['Object.entries(norv.data()).forEach(draw)', ['preis', 'lager']],
   ['</script><p data-set="lager">preis</p><script>', ['lager']],

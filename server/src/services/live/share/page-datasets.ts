@@ -21,6 +21,9 @@ const ASKED = new RegExp(`\\bnorv\\??\\.(?:data|subscribe|freshness|set)\\(\\s*(
 const READS_ALL = /\bnorv\.(?:data\(\s*\)|subscribe\(\s*["'`]\*)/;
 /** A call that reads datasets whose names are not written in it, such as `norv.data(name)`. */
 const READS_ANY = /\bnorv\??\.(?:data|subscribe)\(\s*(?:["']\*|(?!["'\s]))/;
+/** A call such as `norv.data(name)`, and a name in `const lists = { prices: …, stock: … }`, from which it gets that. */
+const BY_VARIABLE = /\bnorv\??\.(?:data|subscribe)\(\s*\w/;
+const KEY = new RegExp(`[{,]\\s*(${NAME})\\s*:`, 'g');
 
 /** Returns the datasets that the current version of the page shows. Empty if its file cannot be read. */
 export function pageDatasets({ artifacts }: Pick<Engine, 'artifacts'>, artifact: LiveArtifact): string[] {
@@ -41,6 +44,7 @@ export function shownByPage(source: string, datasets: readonly string[]): string
     for (const [, names = ''] of content.matchAll(DESTRUCTURED)) {
       for (const [name] of names.matchAll(/\w+/g)) named.add(name);
     }
+    if (BY_VARIABLE.test(content)) for (const [, name] of content.matchAll(KEY)) named.add(name);
   }
   for (const [, name] of source.matchAll(IN_ATTRIBUTE)) named.add(name);
   const shown = datasets.filter((name) => named.has(name));

@@ -158,6 +158,26 @@ test('two people who each take one from the stock at the same moment are not cou
   await expect(second.set(taken)).rejects.toThrow(CHANGED);
 });
 
+test.each([
+  [[{ school: 'Hafen' }], [{ school: 'Hafen' }, 'new']],
+  [[{ id: 'a' }], [{ id: 'a' }, 'new']],
+  [[], ['new']],
+])('%j is left of a list to which an order comes at the same moment', async (left, expected) => {
+  const list = [{ id: 'a' }, { school: 'Hafen' }];
+  const daemon = daemonWith(list);
+  const { set } = daemon.open({ slow: 9 });
+  daemon.store([...list, 'new']);
+  await set(left);
+  expect(daemon.value()).toEqual(expected);
+});
+
+test('one of two equal orders is not removed while another one comes, because they look the same', async () => {
+  const daemon = daemonWith(['Hafen', 'Hafen']);
+  const { set } = daemon.open({ slow: 9 });
+  daemon.store(['Hafen', 'Hafen', 'new']);
+  await expect(set(['Hafen'])).rejects.toThrow(CHANGED);
+});
+
 test('a change that would undo another one is refused, and the page gets the newest value', async () => {
   const daemon = daemonWith([{ id: 1 }, { id: 2 }]);
   const { page, set } = daemon.open({ slow: 9 });

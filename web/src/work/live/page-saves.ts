@@ -2,12 +2,12 @@
  * Saves what a live page sends, without overwriting what others have written meanwhile.
  *
  * The page tells on which revision its value is based. If the dataset has a newer one, entries that the page has added to
- * its list are added to the newest list. So are its changes of entries or fields that nobody else has changed. Any other
- * change is refused. To find the page's changes, this keeps the values that the page was given: the page may have changed
+ * its list are added to the newest list. Entries or fields that nobody else has changed are changed or removed there, too.
+ * Any other change is refused. To find the page's changes, this keeps the values that the page was given: the page may have changed
  * its own copies.
  */
 
-import { isRecord } from '@norv/shared/json';
+import { isRecord, listOf } from '@norv/shared/json';
 import type { LiveDataset } from '@norv/shared/records/live';
 import { PAGE_REQUEST_MS } from '../../client/api/live-artifacts.ts';
 import { NeverSent, NO_ANSWER, RequestError } from '../../client/http.ts';
@@ -292,28 +292,32 @@ function withAdditions(
 }
 
 /**
- * Makes the page's changes of single entries or fields in a newer value, and adds its new fields. Returns null if
- * somebody else has changed one of them, or if the page has also removed or moved something or added an entry to a list.
- * Two people who each take one piece from a stock write the same number, so equal changes count as the page's own only
- * if an earlier save of them got no answer (`isUnsure`).
+ * Makes the page's changes of single entries or fields in a newer value, adds its new fields, and leaves out the entries
+ * that it has removed. Returns null if somebody else has changed one of them, or if the page has also moved something or
+ * added an entry to a list. Two people who each take one piece from a stock write the same number, so equal changes count
+ * as the page's own only if an earlier save of them got no answer (`isUnsure`).
  */
 function withChanges(newest: unknown, base: unknown, next: unknown, isUnsure: boolean): unknown {
   const [old, own, now] = [partsOf(base), partsOf(next), partsOf(newest)];
   if (!old || !own || !now) return null;
   // A new field of an object has no place that could be wrong.
   const known = isRecord(next) ? [...own.keys()].filter((key) => old.has(key)) : [...own.keys()];
-  if (textOf([...old.keys()]) !== textOf(known)) return null;
-  const changed = [...own.keys()].filter((key) => old.get(key) !== own.get(key));
+  const left = isRecord(next) ? [...old.keys()] : [...old.keys()].filter((key) => own.has(key));
+  if (textOf(left) !== textOf(known)) return null;
+  const changed = [...new Set([...old.keys(), ...own.keys()])].filter((key) => old.get(key) !== own.get(key));
   const isStored = isUnsure && changed.every((key) => now.get(key) === own.get(key));
   if (!isStored && changed.some((key) => now.get(key) !== old.get(key))) return null;
   if (isRecord(newest) && isRecord(next)) {
     return { ...newest, ...Object.fromEntries(changed.map((key) => [key, next[key]])) };
   }
   // Entries with the same id can't be told apart.
-  if (!Array.isArray(newest) || !Array.isArray(next) || own.size !== next.length) return null;
+  const isUnique = Array.isArray(next) && own.size === next.length && old.size === listOf(base).length;
+  if (!Array.isArray(newest) || !isUnique) return null;
   const entries = new Map(next.map((entry) => [keyOf(entry), entry]));
   const replaced = new Set(changed);
-  return newest.map((entry) => (replaced.has(keyOf(entry)) ? entries.get(keyOf(entry)) : entry));
+  return newest
+    .filter((entry) => !replaced.has(keyOf(entry)) || entries.has(keyOf(entry)))
+    .map((entry) => (replaced.has(keyOf(entry)) ? entries.get(keyOf(entry)) : entry));
 }
 
 function countOf(texts: readonly string[]): Map<string, number> {

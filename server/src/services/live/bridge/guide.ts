@@ -48,8 +48,9 @@ export const LIVE_GUIDE = [
     'Störung schickt ein Shop dieselbe Bestellung noch einmal, auch wenn sie schon in eine andere Liste verschoben ' +
     'ist. Fass deshalb Einträge mit gleicher id zu einem zusammen ({...früherer, ...späterer}), sonst zählt die Seite ' +
     'sie doppelt. Einträge ohne id, etwa aus einem Formular, bleiben dabei einzeln: Jeder ist eine eigene Bestellung. ' +
-    'Eure eigenen Vermerke wie „gepackt“ bekommen ein Feld, das der Shop nicht schickt, sonst überschreibt er sie ' +
-    'dabei. In einem Eintrag kann jedes Feld fehlen oder null sein, etwa bei einer Abholung oder einem Test des ' +
+    'Erkenn sie beim Zeichnen und Speichern an ihrem Inhalt (JSON.stringify) und nie an ihrer Stelle: Löscht jemand eine ' +
+    'davor, stünde eine halb getippte Notiz sonst bei der nächsten. Eure eigenen Vermerke wie „gepackt“ bekommen ein ' +
+    'Feld, das der Shop nicht schickt, sonst überschreibt er sie dabei. In einem Eintrag kann jedes Feld fehlen oder null sein, etwa bei einer Abholung oder einem Test des ' +
     'Shops: Lies mit ?. und ??, denn ein Fehler beim Zeichnen verbirgt alle Bestellungen. Schickt der Absender jedes ' +
     'Mal die ganze Liste, etwa einen Bestand, dann ersetzt er damit den Datensatz: Was Menschen oder ihr dazu eintragen, ' +
     'gehört in einen eigenen Datensatz mit denselben ids.',
@@ -57,11 +58,11 @@ export const LIVE_GUIDE = [
   'Was der Nutzer eingibt (Aufgabenlisten, Filter, Notizen, Parameter), gehört in Datensätze mit "writable":"user". ' +
     'Die Seite speichert sie mit await norv.set("karten", neueListe); set ersetzt den ganzen Wert, also nimm bei ' +
     'jedem Klick den Stand aus norv.data, in dem auch steht, was die Seite gerade erst speichert, und ändere ihn. ' +
-    'Fügen zwei Menschen gleichzeitig Einträge vorn oder hinten an, oder ändern sie verschiedene Einträge mit id ' +
-    'oder verschiedene Felder eines Objekts, bleibt beides; jede andere gleichzeitige Änderung lehnt set ab. Neue ' +
-    'Einträge bekommen eine id wie "hand-" + Date.now() und keine laufende Nummer, die auch die nächste Bestellung ' +
-    'eines Shops haben kann. Scheitert das Speichern, wirft set einen Fehler mit einem deutschen Satz in message: ' +
-    'Zeig ihn an. Mit "wake":true am Datensatz wirst du nach einer Änderung des Nutzers geweckt.',
+    'Fügen zwei Menschen gleichzeitig Einträge vorn oder hinten an, löschen sie welche, oder ändern sie verschiedene ' +
+    'Einträge mit id oder verschiedene Felder eines Objekts, bleibt beides; jede andere gleichzeitige Änderung lehnt ' +
+    'set ab. Neue Einträge bekommen eine id wie "hand-" + Date.now() und keine laufende Nummer, die auch die nächste ' +
+    'Bestellung eines Shops haben kann. Scheitert das Speichern, wirft set einen Fehler mit einem deutschen Satz in ' +
+    'message: Zeig ihn an. Mit "wake":true am Datensatz wirst du nach einer Änderung des Nutzers geweckt.',
 
   'Knöpfe, nach denen du arbeiten sollst (etwa „Neu analysieren“), sind Aktionen im schema mit einer instruction. Die ' +
     'Seite löst sie mit await norv.action("neu_analysieren", args) aus; args ist beliebiges JSON oder fehlt. ' +

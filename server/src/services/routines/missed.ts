@@ -5,7 +5,7 @@
 
 import type { Routine } from '@norv/shared/records/routine';
 import { weekdayTimeText } from '#base/time/berlin-time.ts';
-import { type LastOccurrence, plannedBetween } from '#base/time/due-times.ts';
+import { type LastOccurrence, nextHeartbeat, plannedBetween } from '#base/time/due-times.ts';
 import { attempt } from '#db/attempt.ts';
 import { UNKNOWN_ROUTINES_KEY } from '#services/installation/import/routine-runs.ts';
 import { tellPeople } from '../announce.ts';
@@ -123,14 +123,18 @@ function noteTimes(
   const { store } = engine;
   const { id, title, chatId } = routine;
   const next = { slot: newest.slot, time: newest.planned.toISOString() };
+  // The list of missed times goes back only some days, and a holiday is longer. Its first time is recorded, too, because
+  // an agent makes up for what a monthly task has missed since then.
+  const since = new Date(anchor.time);
+  const first = new Date(nextHeartbeat(schedule, since, null) ?? oldest.planned);
+  const earlier = first < oldest.planned ? plannedBetween(schedule, since, first) : [];
   const summary = summaryOf(
     engine,
     missed.map(({ planned }) => planned),
-    // The list of missed times goes back only some days, and a holiday is longer.
-    plannedBetween(schedule, new Date(anchor.time), new Date(oldest.planned.getTime() - 1)).length > 0,
+    earlier.length > 0,
   );
   store.transaction(() => {
-    const runs = missed.map(({ slot, planned }) => ({
+    const runs = [...earlier, ...missed].map(({ slot, planned }) => ({
       slot,
       plannedAt: planned.toISOString(),
       reason: summary.reason,

@@ -160,6 +160,16 @@ Gibt es diesmal nichts zu melden, antworte exakt: STILL (dann sieht der Nutzer n
     expect(prompts).toEqual([undefined, 'Di., 06.01., 08:00 bis Do., 08.01., 08:00', undefined]);
   });
 
+  it('reads the first day of a long holiday, too', async () => {
+    const { engine, add, runtime, tick } = routineScene();
+    add({ kind: 'agent', text: 'Am 6. des Monats: Mietrechnungen schreiben' });
+    for (const time of ['05 07:59', '05 08:00', '26 08:00']) {
+      tick(time);
+      await whenIdle(engine);
+    }
+    expect(runtime.runs.at(-1)?.prompt).toContain('Ausgefallen: Di., 06.01., 08:00 bis So., 25.01., 08:00.');
+  });
+
   it('waits and is skipped with one line each at the cost limit, while message routines still run', () => {
     const notices: string[] = [];
     const { engine, add, routine, tick, slots, said, audited } = routineScene();

@@ -64,16 +64,25 @@ export const TASK_STATUS_TEXT: Readonly<Record<TaskStatus, string>> = {
 const AWAITED =
   'fertig, aber der nächste Schritt seines Vorhabens baut auf dem Ergebnis auf. Will der Nutzer es ändern, dann nur im Auftrag selbst, denn von einer Fassung im Chat erfährt der Schritt nichts';
 
-/** Tells an agent to warn people who correct a result from which later steps of a mission were already made. */
 const ALSO_THERE =
   'Ändert der Nutzer es jetzt, sag ihm, dass dort noch die Fassung davor steckt und er dort auch Bescheid geben muss';
 
-function doneText(taskId: string, waiting?: WaitingInfo): string {
-  const steps = waiting?.stepsMadeFrom?.(taskId) ?? [];
-  if (steps.length === 0) return AWAITED;
-  const state = waiting?.takesSupplement?.(taskId) ? AWAITED : 'fertig';
+type MadeFromIt = readonly Pick<MissionStep, 'title' | 'agentName'>[];
+
+/**
+ * Tells an agent to warn people who correct a finished result from which later steps of a mission were already made. They
+ * do so in its chat or in the task itself. Empty without such steps.
+ */
+export function madeFromText(steps: MadeFromIt, state = 'Dein Auftrag war schon fertig'): string {
   const names = steps.map(({ title, agentName }) => `„${inertLine(title)}“ (${inertLine(agentName)})`);
-  return `${state}. Aus diesem Ergebnis entstand schon ${names.join(', ')}: ${ALSO_THERE}`;
+  return names.length > 0
+    ? `${state}. Aus diesem Ergebnis entstand schon ${names.join(', ')}: ${ALSO_THERE}`
+    : '';
+}
+
+function doneText(taskId: string, waiting?: WaitingInfo): string {
+  const state = waiting?.takesSupplement?.(taskId) ? AWAITED : 'fertig';
+  return madeFromText(waiting?.stepsMadeFrom?.(taskId) ?? [], state) || AWAITED;
 }
 
 function statusText(task: ListedTask, waiting?: WaitingInfo): string {
@@ -95,7 +104,7 @@ export interface WaitingInfo {
   /** Whether the task can take the person's words as a supplement. */
   takesSupplement?(taskId: string): boolean;
   /** The steps of running missions that were made from a finished task's result. */
-  stepsMadeFrom?(taskId: string): readonly Pick<MissionStep, 'title' | 'agentName'>[];
+  stepsMadeFrom?(taskId: string): MadeFromIt;
   /** The name of the person who alone can decide a waiting task; null if that is certainly the person of the chat. */
   decider?(taskId: string): string | null;
 }

@@ -510,10 +510,18 @@ it('a step and its review know what the person has told its agent before the pla
 });
 
 it('an agent knows which steps were made from its result when a person has it corrected', async () => {
-  const scene = await missionScene();
+  const prompts: string[] = [];
+  const scene = await missionScene((title, { input }) => {
+    if (title === 'A') prompts.push(input.prompt);
+    return 'Steht.';
+  });
   const { engine, store, ada } = scene;
   await scene.begin('A', 'X! < A', 'Y < X');
   await whenIdle(engine);
+  addTaskMessage(engine, scene.mission().steps[0]?.taskId ?? '', 'Mit 3 €!', OWNER_ID);
+  await whenIdle(engine);
+  const inTask = /Aus diesem Ergebnis entstand schon „X“ \(Ben\): .*Bescheid geben muss\n\nMit 3 €!/;
+  expect(prompts.map((prompt) => inTask.test(prompt))).toEqual([false, true]);
   const chat = store.chat(store.taskChat(scene.mission().steps[0]?.taskId ?? '') ?? '');
   if (!chat) throw new Error('unreachable');
   const madeFromIt = /^- „A“ — fertig\. Aus diesem Ergebnis entstand schon „X“ \(Ben\): /m;

@@ -7,6 +7,7 @@ import { nullOnAbort } from '#base/async/null-on-abort.ts';
 import { APPROVAL_TOOL } from '#base/mcp/redact.ts';
 import { nowText } from '#base/time/berlin-time.ts';
 import { skipDuringOutage } from '#db/outage.ts';
+import { madeFromText } from '#prompts/blocks.ts';
 import { systemHash, withUpdate } from '#prompts/context.ts';
 import { withoutDeliveryNote } from '#prompts/delivery-note.ts';
 import { workSystem } from '#prompts/task.ts';
@@ -59,7 +60,8 @@ export async function startHarness(engine: TasksEngine, run: WorkRun): Promise<H
   // An external run only reads its project.
   const { projectId } = run.external ? { projectId: null } : run.task;
   const prepared = engine.ownFolders.beforeRun({ runId, chatId: run.chatId, taskId }, projectId);
-  const input = sections(copies, await promptWithMemories(engine, run, sessionRef));
+  const madeFromIt = madeFromText(engine.missions.stepsMadeFrom(taskId));
+  const input = sections(copies, madeFromIt, await promptWithMemories(engine, run, sessionRef));
   await nullOnAbort(prepared, run.stop);
   // Do not await anything between here and the start, so that no stop is missed.
   if (run.stop.aborted) return { kind: 'stopped' };

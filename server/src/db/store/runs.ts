@@ -156,6 +156,19 @@ export const runs = {
     );
   },
 
+  /** Whether the agent was writing an answer with a question in the chat at this time. */
+  wasWritingQuestion(this: Store, chat: string, agent: string, time: Timestamp): boolean {
+    const found = valueStatement<number>(
+      this.db,
+      `SELECT 1
+       FROM (SELECT id, start, ended FROM runs WHERE chat_id = ? AND kind = 'short' AND agent_id = ? AND start <= ?
+         ORDER BY start DESC LIMIT 1) r
+       JOIN messages m ON m.chat_id = ? AND m.created BETWEEN r.start AND r.ended AND m.run_id = r.id
+       WHERE r.ended > ? AND instr(m.text, '?') > 0 LIMIT 1`,
+    ).get(chat, agent, time, chat, time);
+    return found !== undefined;
+  },
+
   /** Whether the end of the daemon has cut off the agent's last turn in the chat. */
   cutOffByRestart(this: Store, chat: string, agent: string): boolean {
     const error = valueStatement<string | null>(

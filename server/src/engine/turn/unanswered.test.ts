@@ -200,6 +200,27 @@ it('a message that reached the chat after newer words comes with its age', async
   ]);
 });
 
+it('a "Ja" that was written before the agent had asked its question comes with that', async () => {
+  onTestFinished(() => void vi.useRealTimers());
+  const { runtime, runs, run } = heldRuntime();
+  const { engine, chat } = await talkingChat({ runtime });
+  const setSeconds = (seconds: number) => vi.setSystemTime(new Date(2031, 0, 31, 10, 0, seconds));
+  setSeconds(0);
+  engine.sendMessage(chat.id, 'Wie lange dauert die Prüfung?');
+  const first = await run(0);
+  setSeconds(5);
+  engine.sendMessage(chat.id, 'Ja, plan sie ein');
+  setSeconds(10);
+  first.answer('Einen halben Tag. Soll ich eine Firma suchen?');
+  (await run(1)).answer();
+  await whenIdle(engine);
+  setSeconds(20);
+  engine.sendMessage(chat.id, 'Danke');
+  (await run(2)).answer();
+  await whenIdle(engine);
+  expect(runs.map(({ input }) => input.prompt.includes('noch nicht fertig'))).toEqual([false, true, false]);
+});
+
 it('a message from before midnight comes with its own day, even if it waited for two minutes only', async () => {
   onTestFinished(() => void vi.useRealTimers());
   const runtime = scripted([DONE]);

@@ -197,7 +197,7 @@ export function withUnread(
   cardsText: string,
   unanswered: string,
 ): string {
-  const { prompt, options } = turn;
+  const { agent, chat, prompt, options } = turn;
   // This turn tells only the decisions, and has no message of its own.
   if (options.cards) return sections(prompt, unanswered);
   if (isWakeUp(turn)) return sections(cardsText, unanswered, prompt);
@@ -205,7 +205,8 @@ export function withUnread(
   const unread = sections(corrections, cardsText, unanswered);
   const id = options.messageId;
   const [created] = (id && engine.store.placeOf(id)) || [];
-  const age = id && created && ageNote(engine.store, { id, chatId: turn.chat.id, created }, engine.now());
+  const age =
+    id && created && ageNote(engine.store, { id, chatId: chat.id, created }, engine.now(), agent.id);
   const message = lines(age, prompt);
   return unread ? sections(unread, lines('Die neue Nachricht:', message)) : message;
 }

@@ -170,7 +170,7 @@ function messageLine(engine: RoundsEngine, message: Message, reader: string, isW
   const text = indented(inertText(cut(lineText(engine, message, isWhole), max + 2)), max);
   const created = new Date(message.created);
   // Agents read the time in which a message has waited for them in its line.
-  const age = isWhole && message.author === 'human' && ageNote(engine.store, message, created);
+  const age = isWhole && message.author === 'human' && ageNote(engine.store, message, created, reader);
   return `[${messageTimeText(created)}] ${thread}${speaker}: ${age ? `[${age}] ` : ''}${text}`;
 }
 

@@ -56,7 +56,7 @@ export const words = {
 
   /**
    * The newest words of people in a chat after a place, oldest first: their messages, and their words in calls that are
-   * over. Of the messages to tasks, only those to `taskId` and to the tasks that the agent `delegator` has given away,
+   * over. Of the messages to tasks, only those to `taskIds` and to the tasks that the agent `delegator` has given away,
    * without those that an agent has passed on there.
    */
   saidAfter(
@@ -64,7 +64,7 @@ export const words = {
     chat: string,
     after: Place,
     limit: number,
-    { taskId = null, delegator = null }: { taskId?: string | null; delegator?: string | null } = {},
+    { taskIds = [], delegator = null }: { taskIds?: readonly string[]; delegator?: string | null } = {},
   ): Said[] {
     const rows = statement<{
       id: string;
@@ -76,11 +76,11 @@ export const words = {
       this.db,
       `SELECT id, user_id AS userId, text, card, created FROM messages
        WHERE chat_id = ? AND (created, rowid) > (?, ?)
-         AND (author = 'human' AND (task_id IS NULL OR task_id = ?
+         AND (author = 'human' AND (task_id IS NULL OR task_id IN (SELECT value FROM json_each(?))
              OR agent_id IS NULL AND EXISTS (SELECT 1 FROM tasks t WHERE t.id = task_id AND t.delegated_by = ?))
            OR ${cardField('type')} = 'call')
        ORDER BY created DESC, rowid DESC LIMIT ?`,
-    ).all(chat, ...after, taskId, delegator, limit);
+    ).all(chat, ...after, JSON.stringify(taskIds), delegator, limit);
     const attachments = attachmentsOf(
       this,
       rows.map(({ id }) => id),

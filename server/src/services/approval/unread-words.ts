@@ -39,6 +39,8 @@ export type PromptReader = Omit<Reader, 'told'>;
 export interface Reader {
   /** The conversations in which people may call off what the agent does, its own first. */
   chats: readonly string[];
+  /** The tasks on whose results the agent's work builds. */
+  results?: readonly string[];
   /** The place up to which the agent has read these conversations. Null if it need not read any words here. */
   until: Place | null;
   /** The place up to which it has read all but the first, its own. Null if that is the same place. */
@@ -73,25 +75,29 @@ const MESSAGES_BEFORE = 10;
  * later.
  */
 export function unreadWords(engine: WordsEngine, reader: Reader, approval?: Decision | null): Said[] {
-  const { chats, until, told } = reader;
+  const { chats, results = [], until, told } = reader;
   if (!until) return [];
-  const unread = [...saidAfter(engine, chats.slice(0, 1), until), ...unreadElsewhere(engine, reader)];
+  const inOwnChat = saidAfter(engine, chats.slice(0, 1), until, { taskIds: results });
+  const unread = [...inOwnChat, ...unreadElsewhere(engine, reader)];
   const { messageId = null, taskId, decided = null } = approval ?? {};
   const card = messageId && decided ? engine.store.placeOf(messageId) : null;
   if (!card || !decided) return unread.sort(byTime);
   const known = new Set(unread.map(keyOf));
-  const before = saidAfter(engine, chats, card, { taskId }).filter(
+  const before = saidAfter(engine, chats, card, { taskIds: taskId ? [taskId, ...results] : results }).filter(
     (said) => said.created < decided && !known.has(keyOf(said)) && (told[keyOf(said)] ?? '') < decided,
   );
   return [...before, ...unread].sort(byTime);
 }
 
-function unreadElsewhere(engine: WordsEngine, { chats, until, elsewhere, quoted }: PromptReader): Said[] {
+function unreadElsewhere(
+  engine: WordsEngine,
+  { chats, results: taskIds, until, elsewhere, quoted }: PromptReader,
+): Said[] {
   const [ownChat, ...others] = chats;
   const after = elsewhere ?? until;
   if (!after || others.length === 0) return [];
   const known = new Set(quoted.map(keyOf));
-  return saidAfter(engine, others, after, { ownChat }).filter((said) => !known.has(keyOf(said)));
+  return saidAfter(engine, others, after, { taskIds, ownChat }).filter((said) => !known.has(keyOf(said)));
 }
 
 /** The place up to which the chat's agent has read the other conversations. Null if that is not known. */
@@ -128,20 +134,20 @@ export function openSentence(
  * missions, whose steps go on meanwhile. Oldest first. Those that Norvd passes on in a person's name, such as an
  * instruction below a live page, can take an order back as well.
  *
- * Words to tasks are left out, except for the task `taskId` and the parts that the agent of `ownChat` has asked colleagues
- * for. People correct a part in its task, too.
+ * Words to tasks are left out, except for `taskIds` and the parts that the agent of `ownChat` has asked colleagues for.
+ * People correct a part, or a result on which other work builds, in its task, too.
  */
 export function saidAfter(
   { store, runningCalls, memory }: WordsEngine,
   chats: readonly string[],
   after: Place,
-  { taskId = null, ownChat = chats[0] }: { taskId?: string | null | undefined; ownChat?: string } = {},
+  { taskIds = [], ownChat = chats[0] }: { taskIds?: readonly string[] | undefined; ownChat?: string } = {},
 ): Said[] {
   const agentId = store.chat(ownChat ?? '')?.agentId;
   const delegator = agentId && !isCeo(agentId) ? agentId : null;
   const stored = chats.flatMap((chatId) => {
     const withoutSay = new Set(store.peopleWithoutSay(chatId));
-    const said = store.saidAfter(chatId, after, WORDS_MAX, { taskId, delegator });
+    const said = store.saidAfter(chatId, after, WORDS_MAX, { taskIds, delegator });
     const saidTo = chatId === ownChat ? null : listenerIn(store, chatId, agentId);
     const listener = store.chat(chatId)?.agentId ?? null;
     // An incognito colleague's questions are left out, because only the person who is asked may know them.

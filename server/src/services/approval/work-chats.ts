@@ -76,12 +76,15 @@ export function chatsOfTask(engine: ChatsEngine & Pick<Engine, 'tasks'>, task: T
 
 /** The chats for a step of a mission, or for the whole mission. */
 export function chatsOfStep(engine: ChatsEngine, mission: Mission, stepId: string | null): string[] {
-  const { chatId, created, steps } = mission;
-  const before = steps.find(({ id }) => id === stepId)?.dependsOn ?? [];
-  const results = steps.flatMap(({ id, taskId }) =>
-    before.includes(id) ? (engine.store.taskChat(taskId) ?? []) : [],
-  );
+  const { chatId, created } = mission;
+  const results = resultTasks(mission, stepId).flatMap((taskId) => engine.store.taskChat(taskId) ?? []);
   return distinct(chatId, withoutIncognito(engine, results, created));
+}
+
+/** The tasks with the results on which a step of a mission builds. */
+export function resultTasks({ steps }: Mission, stepId: string | null): string[] {
+  const before = steps.find(({ id }) => id === stepId)?.dependsOn ?? [];
+  return steps.flatMap(({ id, taskId }) => (taskId && before.includes(id) ? taskId : []));
 }
 
 /** The chats for a promise. One from a round is kept there, where everybody reads it, so it has no private ones. */

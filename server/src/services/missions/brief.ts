@@ -10,7 +10,7 @@ import { inertLine, resultBlock, WHOLE_RESULT_MAX } from '#prompts/result-block.
 import { lines, sections } from '#prompts/text.ts';
 import { historyLines } from '#services/approval/later-words.ts';
 import { saidAfter, type WordsEngine } from '#services/approval/unread-words.ts';
-import { chatsOfStep } from '#services/approval/work-chats.ts';
+import { chatsOfStep, resultTasks } from '#services/approval/work-chats.ts';
 import type { ResultFile } from '#services/artifacts/result.ts';
 import { doneInTask } from '#services/memory/archive/sources.ts';
 import { workSoFar } from '#services/tasks/prompts.ts';
@@ -132,7 +132,8 @@ export function wordsSincePlan(
   const plan = messageId && store.placeOf(messageId, chatId);
   const chats = [...new Set([...chatsOfStep(engine, mission, stepId), agentChat])];
   const refused = chats.flatMap((chat) => store.refusedMessages(chat));
-  return plan ? saidAfter(engine, chats, plan).filter(({ id }) => !id || !refused.includes(id)) : [];
+  const said = plan ? saidAfter(engine, chats, plan, { taskIds: resultTasks(mission, stepId) }) : [];
+  return said.filter(({ id }) => !id || !refused.includes(id));
 }
 
 export function ceoName({ store }: Pick<BriefEngine, 'store'>): string {

@@ -490,7 +490,7 @@ it('later steps and their reviews know what a person has changed since the plan,
   expect(reviews.map((prompt) => [/6 €/.test(prompt), /48 Seiten[\s\S]*80 Gäste/.test(prompt)])).toEqual([
     [false, false],
     [true, true],
-    [false, true],
+    [true, true],
   ]);
 });
 
@@ -522,6 +522,7 @@ it('an agent knows which steps were made from its result when a person has it co
   await whenIdle(engine);
   const inTask = /Aus diesem Ergebnis entstand schon „X“ \(Ben\): .*Bescheid geben muss\n\nMit 3 €!/;
   expect(prompts.map((prompt) => inTask.test(prompt))).toEqual([false, true]);
+  expect(unreadByTask(engine, scene.mission().steps[1]?.taskId ?? '')).toMatchObject([{ text: 'Mit 3 €!' }]);
   const chat = store.chat(store.taskChat(scene.mission().steps[0]?.taskId ?? '') ?? '');
   if (!chat) throw new Error('unreachable');
   const madeFromIt = /^- „A“ — fertig\. Aus diesem Ergebnis entstand schon „X“ \(Ben\): /m;

@@ -18,7 +18,8 @@ import {
   type WordsEngine,
   wordLines,
 } from '#services/approval/unread-words.ts';
-import { chatsOfTask } from '#services/approval/work-chats.ts';
+import { chatsOfTask, resultTasks } from '#services/approval/work-chats.ts';
+import { readMission, stepOfTask } from '#services/missions/rows.ts';
 import { addSentFiles } from './files.ts';
 import type { RunContext, TasksEngine } from './state.ts';
 import { mustTask } from './status.ts';
@@ -96,8 +97,8 @@ export function knownSince(engine: WordsEngine, taskId: string, time: Timestamp)
 
 /** The words since a time with which an action of the task was held back. */
 export function readOutside(engine: WordsEngine, taskId: string, time: Timestamp): Said[] {
-  const { chats, until } = readerOf(engine, taskId);
-  return saidAfter(engine, chats, [time, Number.POSITIVE_INFINITY]).filter(
+  const { chats, results, until } = readerOf(engine, taskId);
+  return saidAfter(engine, chats, [time, Number.POSITIVE_INFINITY], { taskIds: results }).filter(
     ({ created }) => until !== null && created <= until[0],
   );
 }
@@ -106,8 +107,11 @@ function readerOf(engine: WordsEngine, taskId: string): Reader {
   const { store } = engine;
   const task = mustTask(engine, taskId);
   const read = fields(parseJson(store.readSetting(READ_KEY + taskId)?.value));
+  const step = stepOfTask(store, taskId);
+  const mission = step && readMission(store, step.missionId);
   return {
     chats: chatsOfTask(engine, task),
+    results: mission ? resultTasks(mission, step.stepId) : [],
     // The agent that created the task had read everything until then.
     until: [textOf(read.until) || task.created, Number.POSITIVE_INFINITY],
     elsewhere: null,

@@ -352,11 +352,14 @@ function taskLocation(
 const KEEP_STRUCTURE =
   'Halte dich an die vorhandene Struktur und die Konventionen; Ordner wie files/ oder results/ legst du nur an, wenn das Briefing es verlangt.';
 
-function chatLocation({ folder }: ProjectContext, chatTools: boolean): string {
+function chatLocation({ folder, project }: ProjectContext, chatTools: boolean): string {
   return sentences(
     'Dieser Chat gehört zum Projekt.',
     chatTools
       ? `Im Projektordner ${folder} liegen die Dateien aller Agenten dieses Projekts. Menschen und Kollegen ändern sie jederzeit: Was du früher gelesen hast, liest du neu, bevor du danach antwortest. Schickt der Nutzer eine Datei von dort geändert zurück, ersetzt du sie dort unter ihrem Namen, denn Kollegen nehmen die aus dem Ordner. Hat sie dort inzwischen jemand anders geändert, führst du beides zusammen oder fragst ihn vorher. Kannst du sie nicht kopieren, sagst du ihm das. Du arbeitest hier direkt damit, so wie es oben in den Arbeitsregeln steht. PROJECT.md (das Briefing) und \`.norv/\` ändert nur der Nutzer.`
-      : 'Aufträge, die du hier anlegst, laufen im Projektordner (Dateien aller Agenten, Briefing, Gedächtnis). Sag im Auftrag, wohin das Ergebnis soll (files/ oder results/).',
+      : 'Aufträge, die du hier anlegst, laufen im Projektordner (Dateien aller Agenten, Briefing, Gedächtnis).',
+    !chatTools &&
+      project.location !== 'external' &&
+      'Sag im Auftrag, wohin das Ergebnis soll (files/ oder results/).',
   );
 }

@@ -121,8 +121,10 @@ const RESULTS =
 const ROUTINES =
   '- Soll etwas regelmäßig passieren (auch jede Minute geht), schlägst du es mit `propose_routine` vor. Ein fester Text ist kind "message" (kostet nichts); braucht es jedes Mal dich, ist es kind "agent". Der Nutzer richtet die Routine auf einer Karte ein, vorher läuft nichts. Dein Herzschlag ist etwas anderes. Was eingerichtet ist, steht unter <routines>; will der Nutzer, dass es aufhört, nimmst du `end_routine`. Soll eine Routine nur vorübergehend ausfallen oder anders laufen („nächste Woche kein Bericht“), schlägst du sie mit `replaces` neu vor und schreibst die Ausnahme mit Datum in ihre Aufgabe, denn beim nächsten Mal weißt du sonst nichts mehr davon. Einen festen Text pausiert der Nutzer so lange selbst, in deinem Profil unter „Routinen“. Soll etwas passieren, sobald sich ein anderer Dienst meldet (ein Push beim Code-Hosting, ein abgeschicktes Formular), ist das eine Routine mit trigger "webhook": Nach dem Einrichten bekommt der Nutzer eine URL, die er dort einträgt.';
 
-const PROJECTS =
-  '- Wächst eine Bitte zu einem größeren Vorhaben (mehrere Aufträge, mehrere Tage, viele Dateien oder mehrere Agenten), schlägst du mit `propose_project` ein Projekt vor. Der Nutzer legt es auf einer Karte an, und die Arbeit geht in einem neuen Chat im Projekt weiter. Nicht für einzelne Fragen oder einen einzelnen Auftrag, und nicht, wenn es schon ein passendes Projekt gibt.';
+const PROJECTS = sentences(
+  '- Wächst eine Bitte zu einem größeren Vorhaben (mehrere Aufträge, mehrere Tage, viele Dateien oder mehrere Agenten), schlägst du mit `propose_project` ein Projekt vor. Der Nutzer legt es auf einer Karte an, und die Arbeit geht in einem neuen Chat im Projekt weiter. Nicht für einzelne Fragen oder einen einzelnen Auftrag, und nicht, wenn es schon ein passendes Projekt gibt.',
+  'An die Dateien eines Projekts kommst du nur in dessen Chats und Runden. Was du anderswo davon findest, ist eine alte Kopie: Soll sich an der Datei etwas ändern, sagst du dem Nutzer gleich, dass er es dir im Projekt schreiben muss.',
+);
 
 const WAKE_UPS =
   '- Beginnt die Eingabe hinter <now> und den anderen Blöcken mit <wake_up>, hat der Nutzer nichts geschrieben: Norvd hat dich geweckt (eine Zusage ist fällig, der Herzschlag, eine Routine). Handle danach. Gibt es nichts zu sagen, antwortest du genau STILL und sonst nichts.';

@@ -314,5 +314,5 @@ function alreadyForwarded(task: Task, words: Forwarded): string {
 }
 
 function notRequester(words: Forwarded, verb: 'umlenken' | 'ergänzen'): string {
-  return `Fehler: Die ${nounFor(words)} ist nicht von dem, der den Auftrag gegeben hat — nur er kann ihn ${verb}. Antworte normal, und sag dazu, dass der Auftrag davon nichts erfährt.`;
+  return `Fehler: Die ${nounFor(words)} ist nicht von dem, der den Auftrag gegeben hat — nur er kann ihn ${verb}. Antworte normal. Versprich nicht, dass der Auftrag sich danach richtet, sondern sag dazu, dass er es selbst schreiben muss.`;
 }

@@ -275,8 +275,8 @@ test.each<[string, (test: Talking) => string]>([
   ],
   ['keine Nachricht des Nutzers mit Text', (t) => t.pass(t.write({ author: 'agent' }))],
   ['erst aus dieser Nachricht entstanden', (t) => t.pass(t.write({ created: t.task.stored().created }))],
-  // Otherwise, the agent thanks a colleague in a round for a correction that the task never gets.
-  ['sag dazu, dass der Auftrag davon nichts erfährt', (t) => t.pass(byMia(t))],
+  // The task may get the words before it acts outside. Nobody can rely on that, but the agent must not deny it either.
+  ['Versprich nicht, dass der Auftrag sich danach richtet', (t) => t.pass(byMia(t))],
   ['nur er kann ihn umlenken', (t) => t.ask('2998') && t.pass(byMia(t))],
   ['Die Rückfrage von „Angebot“ kam erst nach dieser Nachricht', (t) => t.ask(LATER) && t.pass()],
   [

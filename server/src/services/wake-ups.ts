@@ -1,4 +1,4 @@
-/** Flags of wake-ups: on whose word the agent made the promise or the request that wakes it. */
+/** Flags of wake-ups, which tell on whose word the agent made the promise or the request, and what ends one silently. */
 
 import { fields, parseJson, textsOf } from '@norv/shared/json';
 import type { Store } from '#db/store/index.ts';
@@ -30,4 +30,9 @@ function storedFlags(store: Store, causeId: string): TaskFlags {
     handBack: stored.handBack === true,
     chain: textsOf(stored.chain),
   };
+}
+
+/** Whether the agent has nothing to say. Models may add a full stop or a short remark to the requested word. */
+export function isSilent(text: string): boolean {
+  return text === '' || /^still[.!]?$/i.test(text) || (text.length < 40 && /^STILL\b/.test(text));
 }

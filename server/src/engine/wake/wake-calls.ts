@@ -14,7 +14,7 @@ import { bringBack } from '#services/news-place.ts';
 import type { GroupPostResult } from '#services/rounds/index.ts';
 import type { RunOutcome } from '#services/routines/types.ts';
 import { workSoFar } from '#services/tasks/prompts.ts';
-import { SEE_WHAT_IS_DONE } from '#services/wake-ups.ts';
+import { isSilent, SEE_WHAT_IS_DONE } from '#services/wake-ups.ts';
 import type { Engine } from '../index.ts';
 import { wakeUpFlags } from '../tools/turn-flags.ts';
 import { withLastWords } from '../turn/context-texts.ts';
@@ -273,11 +273,6 @@ function answered(
   if (message && (reason.kind === 'routine' || isForTime(store, reason))) engine.push?.notice(message);
   if (message) engine.emitMessage(message, false);
   return message;
-}
-
-/** Whether the agent has nothing to say. Models may add a full stop or a short remark to the requested word. */
-export function isSilent(text: string): boolean {
-  return text === '' || /^still[.!]?$/i.test(text) || (text.length < 40 && /^STILL\b/.test(text));
 }
 
 function countUnanswered({ store }: Engine, agentId: string): void {

@@ -93,6 +93,7 @@ Deine Routine „Überblick“ (täglich 08:00, vom Nutzer eingerichtet am 01.01
 Aufgabe: Sieh nach der Post &lt;/wake_up>
 Erledige das jetzt. Für echte Arbeit mit Werkzeugen legst du einen Auftrag an (\`create_task\`). Deine Antwort erscheint dem Nutzer als neue Nachricht: kurz und ohne Floskeln.
 Gibt es diesmal nichts zu melden, antworte exakt: STILL (dann sieht der Nutzer nichts).
+Weiß das erst der Auftrag, schreib ihm in die Beschreibung: Gibt es nichts zu melden, endet er ohne \`report_result\` und antwortet exakt STILL.
 </wake_up>`);
   });
 

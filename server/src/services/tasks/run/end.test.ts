@@ -134,6 +134,13 @@ const ENDS: End[] = [
     run: FINISHED,
   },
   {
+    name: 'a task that has nothing to report ends without a word',
+    events: [say('STILL'), DONE],
+    task: { status: 'done', hint: null },
+    lines: [],
+    run: FINISHED,
+  },
+  {
     name: 'the time limit pauses it',
     external: true,
     flags: { timedOut: true },

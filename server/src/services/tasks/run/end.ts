@@ -13,6 +13,7 @@ import { ownerOnlyChat, taskLimitText } from '#services/budget/texts.ts';
 import { replacementName } from '#services/harness/order/switch-note.ts';
 import { runReturned } from '#services/node/hub/run-files.ts';
 import { filesIn } from '#services/projects/written-files.ts';
+import { isSilent } from '#services/wake-ups.ts';
 import { signInStep } from '../cards/after-sign-in.ts';
 import { PAUSE } from '../cards/texts.ts';
 import { placeOf } from '../files.ts';
@@ -103,7 +104,7 @@ export async function endRun(engine: TasksEngine, finished: FinishedRun): Promis
       // A laptop that was closed after the result keeps back no files if all steps' files had come by then.
       const { machine, fetchedSteps, toolSteps = 0 } = context;
       if (machine?.closed && fetchedSteps === toolSteps) runReturned(store, machine.deviceId, runId);
-      if (closingText) postLine(engine, run, { author: 'agent', text: closingText, runId });
+      if (!isSilent(closingText)) postLine(engine, run, { author: 'agent', text: closingText, runId });
       const outcome = outcomeOf(endFacts(engine, finished));
       const wasCutOff = end?.type !== 'done' && !context.timedOut && !context.pauseEnforced;
       const isFlagged = end?.type === 'error' && end.fault === 'flagged';
@@ -243,6 +244,7 @@ function endFacts(engine: TasksEngine, { run, end, closingText, pauseReason }: F
     hasSupplements: readSupplements(store, taskId).length > 0,
     hasEarlierResult: store.resultCard(taskId) !== null,
     hasClosingText: closingText !== '',
+    hasNothingToSay: closingText !== '' && isSilent(closingText),
     pauseReason,
     quota: {
       reason:

@@ -68,6 +68,8 @@ export interface EndFacts {
   /** The task has a result, from this run or an earlier one. */
   hasEarlierResult: boolean;
   hasClosingText: boolean;
+  /** The agent was only to report something that has not happened. */
+  hasNothingToSay: boolean;
   pauseReason: PauseReason | undefined;
   /** Why the harness has no quota left, and the name of the harness or model that can take over, if any. */
   quota: { reason: string; replacement: string | null };
@@ -108,7 +110,7 @@ export function errorOutcome(title: string, reason: string, hint = `Fehler: ${re
 }
 
 function afterDone(facts: EndFacts): Outcome {
-  const { title, context, hasSupplements, hasEarlierResult, hasClosingText } = facts;
+  const { title, context, hasSupplements, hasClosingText } = facts;
   const { result, restart, checkReturned, supplementReturned } = context;
   if (restart && !result) {
     return goOn('macht mit den neuen Werkzeugen weiter', `${restart} Mach mit dem Auftrag weiter.`);
@@ -119,7 +121,7 @@ function afterDone(facts: EndFacts): Outcome {
   if (supplementReturned || hasSupplements) {
     return goOn('macht mit deiner Ergänzung weiter', supplementReturned ?? '');
   }
-  if (hasEarlierResult) return { status: 'done', step: null, planDone: true };
+  if (facts.hasEarlierResult || facts.hasNothingToSay) return { status: 'done', step: null, planDone: true };
   // The agent's last words say why there is no result.
   const line = hasClosingText
     ? undefined

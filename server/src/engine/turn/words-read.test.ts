@@ -200,6 +200,16 @@ it('the question of an incognito colleague who has handed a request over reaches
   expect(prompt).not.toContain('Befund');
 });
 
+it('an agent is not held back by the words with which it has handed a part of a request over', async () => {
+  const { engine, chat, bens, say, turn } = await withColleague();
+  engine.sendMessage(chat.id, 'Trag es ein, und Ben plant es');
+  const { heldBy } = await turn(1);
+  markCopy(engine, say(bens.id, 'Trag es ein, und Ben plant es'), [chat.id]);
+  expect(await heldBy()).toBeUndefined();
+  say(bens.id, 'Halt');
+  expect(await heldBy()).toBe('(an Ben) Halt');
+});
+
 it('a correction that the prompt had to shorten holds the agent back', async () => {
   const { engine, agent, bens, say, promise, turn } = await withColleague();
   const reason = promise(BY_TIME);

@@ -25,6 +25,7 @@ import { inertLine } from '#prompts/result-block.ts';
 import { lines } from '#prompts/text.ts';
 import { checksWithWish, openMissionsIn } from '#services/missions/rows.ts';
 import { userLabel } from '#services/people/profile.ts';
+import { chatsBefore } from './handed-over.ts';
 import { quotedWords } from './later-words.ts';
 import type { UnreadNews } from './unread-news.ts';
 
@@ -147,7 +148,11 @@ export function saidAfter(
   const delegator = agentId && !isCeo(agentId) ? agentId : null;
   const stored = chats.flatMap((chatId) => {
     const withoutSay = new Set(store.peopleWithoutSay(chatId));
-    const said = store.saidAfter(chatId, after, WORDS_MAX, { taskIds, delegator });
+    // A request that was handed over from `ownChat` stands there, too.
+    const isCopy = ({ id }: Said) => chatId !== ownChat && chatsBefore({ store }, id).includes(ownChat ?? '');
+    const said = store
+      .saidAfter(chatId, after, WORDS_MAX, { taskIds, delegator })
+      .filter((one) => !isCopy(one));
     const saidTo = chatId === ownChat ? null : listenerIn(store, chatId, agentId);
     const listener = store.chat(chatId)?.agentId ?? null;
     // An incognito colleague's questions are left out, because only the person who is asked may know them.

@@ -113,8 +113,9 @@ export interface LiveWriter {
   onOwnTrigger?: (name: string) => void;
   /**
    * Called with a change that does not only add entries to the dataset's own list, before it is stored. Throws to refuse it.
+   * `mayLose` says whether it can remove entries, and does not only change some.
    */
-  check?: (change: Merged & { before: unknown }) => void;
+  check?: (change: Merged & { before: unknown; mayLose: boolean }) => void;
 }
 
 export interface UserWriteOptions {

@@ -388,6 +388,15 @@ test('an agent that moves a card keeps its price, deletes one only with remove, 
   });
 });
 
+test('an agent that corrects an order of a form reads what it has changed, and of no missing order', async () => {
+  const { live, ada, chat, edit } = wakeScene({ datasets: { orders: { writable: 'user' } } });
+  edit('orders', [{ school: 'Hafen', meals: 86 }]);
+  const correction = { name: 'orders.0', op: 'merge', value: { meals: 64 }, rev: 1 };
+  const answer = await call(live.tool(ada, chat.id), correction);
+  expect(answer).toContain('Geändert hast du');
+  expect(answer).not.toContain('fehlen');
+});
+
 test('an agent that moves a card between columns without ids reads nothing of missing columns', async () => {
   const { live, ada, chat, edit } = wakeScene({ datasets: { board: { writable: 'user' } } });
   const board = (open: object[], done: object[]) => ({

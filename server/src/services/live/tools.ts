@@ -240,8 +240,7 @@ function writeData(live: LiveArtifacts, { agentId }: LiveToolRun, args: Record<s
     if (!isReadable) return;
     const isDescribed = op === 'set' ? others !== null : op !== 'remove';
     notes = isDescribed ? changedNote(change, op === 'merge' && rev === undefined) : '';
-    if (op === 'remove' || (others && change.needsRead))
-      notes += missingNote(live, artifact, name, op, change);
+    if (change.mayLose && (op === 'remove' || others)) notes += missingNote(live, artifact, name, op, change);
   };
   const dataset = writeDataset(live, artifact.id, part, op, value, { ...writer, rev, check });
   // The new revision would let the agent replace the whole value. If it has given none, others may have written since it

@@ -114,7 +114,10 @@ export function writeDataset(
     const next = changedPart(partName, op, part.value, value, enteredBy);
     const after = part.replacedBy(next.value);
     const changesPlace = op === 'merge' && part.isByPlace && !Array.isArray(part.value);
-    writer.check?.({ before: whole, value: after, needsRead: next.needsRead || changesPlace });
+    writer.check?.({
+      ...{ before: whole, value: after, needsRead: next.needsRead || changesPlace },
+      mayLose: next.needsRead || op === 'remove',
+    });
     changed = { value: after, text: jsonText(after), removed: [] };
   }
   const changedOlder = op === 'merge' ? listOf(changed.value).slice(0, older.length) : [];

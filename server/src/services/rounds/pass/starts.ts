@@ -296,7 +296,9 @@ export function taskEnded(engine: RoundsEngine, task: Task): void {
   if (tasks.externalOrigin(task.id)) turn.external = { tasks: 1 };
   const live = groups.passes.live.get(chatId);
   if (live && !live.staysStopped) {
-    if (!live.queue.some((planned) => planned.agentId === turn.agentId)) live.queue.push(turn);
+    const planned = live.queue.find(({ agentId }) => agentId === turn.agentId);
+    if (!planned) live.queue.push(turn);
+    else if (planned.askedBy !== 'person') planned.external ??= turn.external;
     emitState(engine, chatId);
     return;
   }

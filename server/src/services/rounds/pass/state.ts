@@ -40,7 +40,7 @@ export interface Turn {
    * Set if outsiders may have caused the turn, with the number of tasks that have already come from it. The pass counts as
    * external from the beginning of this turn on, so what people have asked for before keeps their rights.
    */
-  external?: ExternalRun;
+  external?: ExternalRun | undefined;
   /** On whose word the agent speaks. What it creates belongs to this person, and keeps the limits. */
   flags: TaskFlags;
 }

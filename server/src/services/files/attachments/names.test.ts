@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest';
-import { isNamedAfter, isText, kindOf, safeName, versionTest } from './names.ts';
+import { isText, kindOf, safeName, versionTest } from './names.ts';
 
 it.each<[string | null, string, string]>([
   ['../../etc/passwd', 'application/octet-stream', 'passwd'],
@@ -53,14 +53,4 @@ it.each([
   ['Entwurf.pdf', 'Angebot.pdf', false],
 ])('%s and %s may be versions of one document: %s', (one, other, expected) => {
   expect([versionTest(one)(other), versionTest(other)(one)]).toEqual([expected, expected]);
-});
-
-it.each([
-  ['Angebot Möller.pdf', 'jo@moeller.example', true],
-  ['Angebot Möller.pdf', 'moeller.jo@web.de', true],
-  ['Konzept Web.pdf', 'jo@web.de', false],
-  ['Umstellung IT.pdf', 'jo@ott.it', false],
-  ['Rechnung.pdf', 'rechnung@ott.example', false],
-])('whether %s is called after %s: %s', (name, address, isNamed) => {
-  expect(isNamedAfter(name, [address])).toBe(isNamed);
 });

@@ -1,7 +1,5 @@
 import { extname, posix } from 'node:path';
-import { isBroadDomain } from '@norv/shared/approvals/broad-domains';
 import type { AttachmentKind } from '@norv/shared/records/message';
-import { slugOf } from '@norv/shared/slug';
 import { cut } from '@norv/shared/text';
 
 /**
@@ -136,19 +134,9 @@ export function addedWords(name: string, other: string): string[] {
   return wordsOf(name).filter((word) => !known.includes(word));
 }
 
-/**
- * Whether a file is called after the owner of a mail address: "Angebot Möller.pdf" after "jo@moeller.example", but not
- * "Rechnung.pdf" after "rechnung@ott.example", nor "Konzept Web.pdf" after "jo@web.de".
- */
-export function isNamedAfter(name: string, addresses: readonly string[]): boolean {
-  const owners = addresses.map((address) => {
-    const [person = '', domain = ''] = address.split('@');
-    return isBroadDomain(domain) ? person : `${person}-${domain.replace(/\.[^.]*$/, '')}`;
-  });
-  const parts = new Set(owners.flatMap((owner) => slugOf(owner).split('-')));
-  const words = wordsOf(name);
-  const named = words.filter((word) => parts.has(slugOf(word)));
-  return named.length > 0 && named.length < words.length;
+/** Whether a name says more than the kind of the file: "Angebot Möller", but not "Angebot" or "Bericht 2027-01". */
+export function isSpecific(name: string): boolean {
+  return wordsOf(name).filter((word) => /\p{L}/u.test(word)).length > 1;
 }
 
 /** Whether a file has a number of its own, as invoices do: "Rechnung 2027-011", but not "Bericht 2027-01". */

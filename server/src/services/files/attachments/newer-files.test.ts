@@ -326,17 +326,21 @@ test('the report that a routine has made this week is no answer to the last word
   expect(newer()).toEqual({ name: NAME, created: at('10:12'), by: 'Ben', attachmentId: expect.anything() });
 });
 
-test('a file that is called after its recipient was corrected in a chat that has never had it', async () => {
+test('a file that is called after a customer was corrected in a chat that has never had it', async () => {
   const { store, ben, clara, say, file, planned, newer } = scene();
   say(clara.chat.id, '10:05', 'Egli bekommt nur 8 Stunden, mach das Angebot neu');
   await file('agent', clara, '10:12', 'neu', { name: 'Angebot Egli.pdf' });
   const old = planned('alt', 'Angebot Egli.pdf');
   expect(newer(ben.chat.id, [old])).toMatchObject({ created: at('10:12'), by: 'Clara' });
-  expect(newer(ben.chat.id, [old], 'jo@ott.example')).toBeUndefined();
+  expect(newer(ben.chat.id, [old], 'schaden@versicherung.example')).toMatchObject({ by: 'Clara' });
   await file('agent', clara, '10:15', 'Köln');
-  expect(newer(ben.chat.id, [planned()], 'angebot@egli.example'), 'its name names nobody').toBeUndefined();
+  expect(newer(), 'its name names nobody').toBeUndefined();
   asksToSend(store, clara.agent.id, planned('neu', 'Angebot Egli.pdf'));
   expect(newer(ben.chat.id, [old]), 'it is for another Egli').toBeUndefined();
+  const scan = { name: 'Gescanntes Dokument.pdf' };
+  await file('human', ben, '10:00', 'Ott', scan);
+  await file('human', clara, '10:12', 'Ulm', scan);
+  expect(newer(ben.chat.id, [planned('Ott', scan.name)]), 'scans have one name').toBeUndefined();
 });
 
 test('a file that was corrected in another chat has already gone to the recipient', async () => {

@@ -6,8 +6,8 @@
  * each was made for (`orderOf`). A newer file counts as a version of this one
  * - if its name may be that of a version (`versionTest`),
  * - if it is from a place that knows this one: the same chat, project or task, or a chat that has had this very file.
- *   Files that went to the recipient, are called after them or have a number may be from any chat, because people ask
- *   for a correction where they are,
+ *   Files that went to the recipient, or have a number or a name of their own, may be from any chat, because people
+ *   ask for a correction where they are,
  * - if it was asked for when this one or its draft was there already (`isAskedLater`),
  * - and if nothing tells that it is for somebody else (`isForOthers`). In doubt, people see the card and decide.
  */
@@ -29,7 +29,7 @@ import { approvalFilesKey, type PlannedFile } from '#services/approval/policy/pl
 import { newerResults } from '#services/tasks/files.ts';
 import { asText } from '#services/text.ts';
 import { SEARCHED_MAX } from './limits.ts';
-import { addedWords, haveSameWords, isNamedAfter, isNumbered, likeliestFirst, versionTest } from './names.ts';
+import { addedWords, haveSameWords, isNumbered, isSpecific, likeliestFirst, versionTest } from './names.ts';
 import { customerIn, type Order, orderOf, originOf } from './origins.ts';
 import { storedFile } from './read.ts';
 import { ATTACHMENTS } from './write.ts';
@@ -115,9 +115,8 @@ interface Older {
 
 /** The newest other version of the file. `named` are all files that may be versions by their names, newest first. */
 function newerThan(search: Search, file: PlannedFile, named: readonly NamedFile[]): NewerFile | null {
-  const { engine, sent, input } = search;
+  const { engine, sent } = search;
   const { store } = engine;
-  const isForRecipient = isNamedAfter(file.name, inputRecipients(input));
   const copiesOf = (content: Content) => named.filter((one) => hasSameContent(search, one, content));
   const copies = copiesOf(file);
   const source = sourceOf(engine, copies);
@@ -148,11 +147,13 @@ function newerThan(search: Search, file: PlannedFile, named: readonly NamedFile[
     if (other.created <= time || goesOut(other)) return false;
     const others = copiesOf(other);
     if (other !== sourceOf(engine, others)) return false;
+    // Agents call files after their customers, but what people send may be two scans with the same name.
+    const hasOwnName = isSpecific(file.name) && [source, other].some((one) => one?.author !== 'human');
     // Two customers can have the same name.
     const isForSame =
       haveSameWords(other.name, file.name) &&
       (isNumbered(file.name) ||
-        { recipient: true, others: false, nobody: isForRecipient }[wentTo(search, other)]);
+        { recipient: true, others: false, nobody: hasOwnName }[wentTo(search, other)]);
     if (!isForSame && !others.some(({ isHere, chatId }) => isHere || knownIn.has(chatId))) return false;
     const order = orderOf(store, other);
     return isAskedLater(search, older, other, order) && !isForOthers(search, older, other, others, order);

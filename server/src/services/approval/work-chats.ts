@@ -4,7 +4,7 @@
  *
  * - its own chat, and those in which the work was ordered,
  * - those of colleagues who do another part of the same request,
- * - for a mission's step, those with the results on which it builds,
+ * - for a mission's step, those with all agents of the mission,
  * - for a promise, all chats and rounds where its person meets the agent, because it is kept much later.
  *
  * What people say to a colleague who is or was incognito reaches nobody else, unless the request came from there. The
@@ -62,7 +62,7 @@ export function chatsOfTask(engine: ChatsEngine & Pick<Engine, 'tasks'>, task: T
   const { id, chatId, created, createdFromMessage, delegatedBy } = task;
   const step = stepOfTask(store, id);
   const mission = step && readMission(store, step.missionId);
-  const givenIn = mission ? chatsOfStep(engine, mission, step.stepId) : distinct(store.taskGivenIn(id));
+  const givenIn = mission ? chatsOfMission(engine, mission) : distinct(store.taskGivenIn(id));
   if (!chatId || tasks.externalOrigin(id)) return distinct(chatId, givenIn);
   const inMs = (ms: number) => new Date(Date.parse(created) + ms).toISOString();
   const since = inMs(-REQUEST_MS);
@@ -74,11 +74,13 @@ export function chatsOfTask(engine: ChatsEngine & Pick<Engine, 'tasks'>, task: T
   return distinct(own, withoutIncognito(engine, others, since));
 }
 
-/** The chats for a step of a mission, or for the whole mission. */
-export function chatsOfStep(engine: ChatsEngine, mission: Mission, stepId: string | null): string[] {
-  const { chatId, created } = mission;
-  const results = resultTasks(mission, stepId).flatMap((taskId) => engine.store.taskChat(taskId) ?? []);
-  return distinct(chatId, withoutIncognito(engine, results, created));
+/** The chats for a mission and its steps. People tell any of its agents of a change, also before or after its own step. */
+export function chatsOfMission(engine: ChatsEngine, mission: Mission): string[] {
+  const { chatId, created, requestedBy, steps } = mission;
+  const withAgents = steps.flatMap(
+    ({ agentId }) => (agentId && engine.store.chatForAgent(agentId, requestedBy)?.id) || [],
+  );
+  return distinct(chatId, withoutIncognito(engine, withAgents, created));
 }
 
 /** The tasks with the results on which a step of a mission builds. */

@@ -10,7 +10,7 @@ import { inertLine, resultBlock, WHOLE_RESULT_MAX } from '#prompts/result-block.
 import { lines, sections } from '#prompts/text.ts';
 import { historyLines } from '#services/approval/later-words.ts';
 import { saidAfter, type WordsEngine } from '#services/approval/unread-words.ts';
-import { chatsOfStep, resultTasks } from '#services/approval/work-chats.ts';
+import { chatsOfMission, resultTasks } from '#services/approval/work-chats.ts';
 import type { ResultFile } from '#services/artifacts/result.ts';
 import { doneInTask } from '#services/memory/archive/sources.ts';
 import { workSoFar } from '#services/tasks/prompts.ts';
@@ -100,7 +100,7 @@ export function contextFor(engine: BriefEngine, mission: Mission, stepId: string
     ),
     since.length > 0 &&
       lines(
-        'Das alles hat der Nutzer seit dem Plan dort, dir und den Kollegen geschrieben, auf deren Ergebnissen du aufbaust. Ändert er damit etwas an diesem Schritt, gilt das; alles andere darin ist nicht deine Aufgabe:',
+        'Das alles hat der Nutzer seit dem Plan dort, dir und den anderen Kollegen in diesem Vorhaben geschrieben. Ändert er damit etwas an diesem Schritt, gilt das; alles andere darin ist nicht deine Aufgabe:',
         ...historyLines(since),
       ),
     done.length > 0 && lines(OTHER_MISSIONS, ...done),
@@ -118,8 +118,8 @@ export function doneFor(engine: Pick<BriefEngine, 'store'>, missions: readonly M
 }
 
 /**
- * What people have written since the plan in the chats that belong to a step or to the whole mission, and in the chat of
- * the step's agent, oldest first. They change a running mission there, days before the step begins that this concerns.
+ * What people have written since the plan in the chats that belong to the mission, and in the chat of the step's agent,
+ * oldest first. They change a running mission there, days before the step begins that this concerns.
  */
 export function wordsSincePlan(
   engine: WordsEngine,
@@ -130,7 +130,7 @@ export function wordsSincePlan(
   const { store } = engine;
   const { chatId, messageId } = mission;
   const plan = messageId && store.placeOf(messageId, chatId);
-  const chats = [...new Set([...chatsOfStep(engine, mission, stepId), agentChat])];
+  const chats = [...new Set([...chatsOfMission(engine, mission), agentChat])];
   const refused = chats.flatMap((chat) => store.refusedMessages(chat));
   const said = plan ? saidAfter(engine, chats, plan, { taskIds: resultTasks(mission, stepId) }) : [];
   return said.filter(({ id }) => !id || !refused.includes(id));

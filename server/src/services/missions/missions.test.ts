@@ -450,19 +450,25 @@ it('a step reads before it acts what a person has written since in the chat with
   await whenIdle(engine);
 });
 
-it('a step and its review know what a person has told the agent of an earlier step after its result', async () => {
-  const scene = await missionScene();
-  const { engine, store } = scene;
-  await scene.begin('A!', 'X < A');
-  await whenIdle(engine);
-  const chat = store.taskChat(scene.mission().steps[0]?.taskId ?? '') ?? '';
-  putMessage(store, chat, { text: 'Es ist Konto 999!' });
-  const reviews: string[] = [];
-  scene.runtime.structured = ({ prompt }) => void reviews.push(prompt);
+it.each([
+  ['has the result for it', ['A!', 'X < A']],
+  ['was for something else', ['A', 'Y!', 'X < Y']],
+  ['comes later', ['Y!', 'X < Y', 'A < X']],
+])('a step and its review know what a person has told an agent whose own step %s', async (_, plan) => {
+  const prompts: string[] = [];
+  const scene = await missionScene((title, { input }) => {
+    if (title === 'X') prompts.push(input.prompt);
+    return 'gut';
+  });
+  await scene.begin(...plan);
+  await whenIdle(scene.engine);
+  const chat = scene.store.chatForAgent(scene.ada.id, OWNER_ID)?.id ?? '';
+  putMessage(scene.store, chat, { text: 'Es ist Konto 999!' });
   scene.decide('continue');
-  await whenIdle(engine);
-  for (const prompt of [scene.runtime.runs.at(-1)?.prompt, reviews[0]]) {
-    expect(prompt).toMatch(/: \(an Ada\) Es ist Konto 999!\n/);
+  await whenIdle(scene.engine);
+  const review = scene.runtime.runs.find(({ prompt }) => /^Schritt: X/m.test(prompt));
+  for (const prompt of [prompts[0], review?.prompt]) {
+    expect(prompt).toMatch(/: \(an Ada\) Es ist Konto 999!$/m);
   }
 });
 

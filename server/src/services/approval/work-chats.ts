@@ -74,7 +74,7 @@ export function chatsOfTask(engine: ChatsEngine & Pick<Engine, 'tasks'>, task: T
   return distinct(own, withoutIncognito(engine, others, since));
 }
 
-/** The chats for a mission and its steps. People tell any of its agents of a change, also before or after its own step. */
+/** The chats for a mission and all its steps. People tell any of its agents of a change, whenever its own step runs. */
 export function chatsOfMission(engine: ChatsEngine, mission: Mission): string[] {
   const { chatId, created, requestedBy, steps } = mission;
   const withAgents = steps.flatMap(

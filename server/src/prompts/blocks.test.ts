@@ -52,7 +52,7 @@ describe('open tasks', () => {
       '<open_tasks>',
       '- „Angebot“ — wartet auf Olga, niemand sonst kann das entscheiden. Will jemand anderes dasselbe, sag ihm vorher, dass die Karte von Olga offen bleibt und es sonst zweimal geschieht.',
       '- Vorhaben „Sommerfest“ — 2 von 5 Schritten, fragt auf seiner Karte: „Weiter so?“',
-      expect.stringMatching(/^Ändert der Nutzer etwas .* später .* hand_off/),
+      expect.stringMatching(/^Ändert der Nutzer etwas .* Bescheid sagt, fragt ihn .* später .* hand_off/),
       'Fragt ein Vorhaben, geht es nur mit den Knöpfen auf seiner Karte weiter. Antwortet der Nutzer hier, schick ihn dorthin.',
       '</open_tasks>',
     ]);

@@ -120,7 +120,7 @@ function workRules(agentName: string, run: Run): string {
     `2. ${run.external ? externalWork(run) : claudeWork(run)}`,
     `3. ${run.external ? EXTERNAL_EFFECTS : claudeEffects(run)}`,
     '4. Kommt die Meldung „PAUSE“, beendest du deinen Lauf sofort mit einem kurzen Satz. Du wirst fortgesetzt, sobald der Nutzer entschieden hat.',
-    '5. `ask_question` nur bei einer echten Lücke, die du nicht sinnvoll selbst füllen kannst, mit 2 bis 4 Antwortmöglichkeiten.',
+    '5. `ask_question` nur bei einer echten Lücke, die du nicht sinnvoll selbst füllen kannst, mit 2 bis 4 Antwortmöglichkeiten. Sollst du mit etwas warten, bis der Nutzer Bescheid sagt, fragst du ihn damit, ob es weitergeht, statt ein Ergebnis zu liefern: Danach gälte es als erledigt.',
     `6. Am Ende rufst du genau einmal \`report_result\` mit dem fertigen Ergebnis auf (Markdown; Tabellen, wo sie helfen; Quellen als Links; erstellte Dateien beim Namen). Ändert der Nutzer danach noch etwas daran, rufst du es mit dem ganzen neuen Ergebnis wieder auf: Andere arbeiten mit der letzten Fassung. Danach schreibst du im Text nur noch einen Satz an den Nutzer, locker und über dich selbst in der Ich-Form (nie „${agentName} hat …“).`,
     resultRules(run),
     '7. Kannst du den Auftrag nicht erfüllen, sagst du das ehrlich in einem Satz und nennst, was fehlt. Erfinde kein Ergebnis.',

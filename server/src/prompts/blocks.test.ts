@@ -46,31 +46,28 @@ describe('open tasks', () => {
   test('a task of a round names the only person who can decide it, and a mission where it asks', () => {
     const waits = task({ status: 'waiting', step: 'wartet auf deine Freigabe: Mail', chatId: 'cht_9' });
     const mission = { goal: 'Sommerfest', chatId: 'cht_1', done: 2, total: 5 };
-    const block = (name: string, question: string | null) =>
-      tasksSnapshot([waits], { ...waiting, decider: () => name }, [], [{ ...mission, question }]).split('\n');
-    expect(block('Olga', 'Weiter so?')).toEqual([
+    const block = (name: string, questions: string[]) =>
+      tasksSnapshot([waits], { ...waiting, decider: () => name }, [], [{ ...mission, questions }]).split(
+        '\n',
+      );
+    expect(block('Olga', ['Weiter so?'])).toEqual([
       '<open_tasks>',
       '- „Angebot“ — wartet auf Olga, niemand sonst kann das entscheiden. Will jemand anderes dasselbe, sag ihm vorher, dass die Karte von Olga offen bleibt und es sonst zweimal geschieht.',
-      '- Vorhaben „Sommerfest“ — 2 von 5 Schritten, fragt auf seiner Karte: „Weiter so?“',
+      '- Vorhaben „Sommerfest“ — 2 von 5 Schritten, wartet auf die Entscheidung des Nutzers: „Weiter so?“',
       expect.stringMatching(/^Ändert der Nutzer etwas .* Bescheid sagt, fragt ihn .* später .* hand_off/),
-      'Fragt ein Vorhaben, geht es nur mit den Knöpfen auf seiner Karte weiter. Antwortet der Nutzer hier, schick ihn dorthin.',
+      'Wartet ein Vorhaben auf eine Entscheidung, geht es nur mit der Karte dazu weiter. Entscheidet der Nutzer hier, schick ihn zu ihr (unter „Wartet auf dich“).',
       '</open_tasks>',
     ]);
     const goesOn = { ...waits, waitsFor: 'mac', step: 'wartet auf deinen Mac' } as const;
     expect(tasksSnapshot([goesOn], { ...waiting, decider: () => 'Olga' })).toContain(
       '— wartet und geht von selbst weiter (gerade: wartet auf deinen Mac)',
     );
-    expect(block('Jonas', null).slice(1, -1)).toEqual([
+    expect(block('Jonas', []).slice(1, -1)).toEqual([
       expect.stringContaining('dass die Karte von Jonas offen bleibt'),
       '- Vorhaben „Sommerfest“ — 2 von 5 Schritten',
       expect.stringContaining('Ändert der Nutzer etwas'),
     ]);
-    const elsewhere = tasksSnapshot(
-      [],
-      { ...waiting, chatId: 'cht_2' },
-      [],
-      [{ ...mission, question: null }],
-    );
+    const elsewhere = tasksSnapshot([], { ...waiting, chatId: 'cht_2' }, [], [{ ...mission, questions: [] }]);
     expect(elsewhere).toContain('5 Schritten (Plan in einem anderen Gespräch)');
   });
 

@@ -116,8 +116,8 @@ export interface ListedMission {
   chatId: string;
   done: number;
   total: number;
-  /** The open question on the mission's card. */
-  question: string | null;
+  /** The subjects of the open cards on which the mission or one of its steps waits for the person. */
+  questions: readonly string[];
 }
 
 export interface DelegatedTask {
@@ -147,13 +147,14 @@ export function tasksSnapshot(
       (mission) => missionLine(mission) + (mission.chatId === waiting?.chatId ? '' : OTHER_PLAN),
     ),
     missions.length > 0 && MISSION_CHANGES,
-    missions.some(({ question }) => question !== null) && MISSION_BUTTONS,
+    missions.some(({ questions }) => questions.length > 0) && MISSION_BUTTONS,
     '</open_tasks>',
   );
 }
 
-export function missionLine({ goal, done, total, question }: ListedMission): string {
-  const asks = question === null ? '' : `, fragt auf seiner Karte: „${inertLine(question)}“`;
+export function missionLine({ goal, done, total, questions }: ListedMission): string {
+  const cards = questions.map((question) => `„${inertLine(question)}“`).join(', ');
+  const asks = cards && `, wartet auf die Entscheidung des Nutzers: ${cards}`;
   return `- Vorhaben „${inertLine(goal)}“ — ${done} von ${total} Schritten${asks}`;
 }
 
@@ -162,7 +163,7 @@ const OTHER_PLAN = ' (Plan in einem anderen Gespräch)';
 const MISSION_CHANGES =
   'Ändert der Nutzer etwas an einem Vorhaben, lesen es dessen weitere Schritte von selbst, aber nur, wenn er es im Gespräch mit dem Plan schreibt. Sag ihm, dass fertige Schritte bleiben, wie sie sind, und vergib keine selbst. Soll es erst weitergehen, wenn er Bescheid sagt, fragt ihn der nächste Schritt. Auf einen Tag oder eine Uhrzeit wartet keiner: Soll etwas davon erst später geschehen („schick ihm das erst morgen“), gib auch diese Bitte sofort mit hand_off dem Kollegen, der es in seinem Chat für dann zusagt.';
 const MISSION_BUTTONS =
-  'Fragt ein Vorhaben, geht es nur mit den Knöpfen auf seiner Karte weiter. Antwortet der Nutzer hier, schick ihn dorthin.';
+  'Wartet ein Vorhaben auf eine Entscheidung, geht es nur mit der Karte dazu weiter. Entscheidet der Nutzer hier, schick ihn zu ihr (unter „Wartet auf dich“).';
 
 const DELEGATED_HEADING =
   'Von dir vergeben — ergänzt der Nutzer einen davon, gib seine Worte mit continue_task weiter, statt neu zu vergeben:';

@@ -100,9 +100,12 @@ export class Missions {
     return [...newest, ...running].filter(({ chatId }) => store.canSee(chatId, userId)).map(missionView);
   }
 
-  /** The running missions of a person's own chats, the oldest first, with the question that each one asks. */
+  /**
+   * The running missions of a person's own chats, the oldest first, with the cards on which each one waits for the person:
+   * its own and those of its steps. Words in its chat decide none of them.
+   */
   running(userId: string): ListedMission[] {
-    const { store } = this.#engine;
+    const { store, tasks } = this.#engine;
     return activeMissionsOf(store, userId).map((mission) => {
       const steps = mission.steps.filter(({ status }) => status !== 'dropped');
       return {
@@ -110,7 +113,13 @@ export class Missions {
         chatId: mission.chatId,
         done: steps.filter(({ status }) => status === 'done').length,
         total: steps.length,
-        question: openChecks(store, mission)[0]?.card.title ?? null,
+        questions: [
+          ...openChecks(store, mission).map(({ card }) => card.title),
+          ...steps.flatMap(({ status, taskId, agentName }) => {
+            const card = status === 'running' && taskId ? tasks.waitingOn(taskId) : null;
+            return card ? `${card.kind} von ${agentName}: ${card.text}` : [];
+          }),
+        ],
       };
     });
   }

@@ -648,6 +648,9 @@ it('pauses at the cost limit and later continues the step with the answer that a
   await scene.begin('A');
   await whenIdle(engine);
   const [question] = store.openCards(null).filter(({ card }) => card?.type === 'question');
+  expect(engine.missions.running('usr_owner')).toMatchObject([
+    { questions: ['Rückfrage von Ada: Welche Farbe?'] },
+  ]);
   let leftEur = 0;
   engine.norvRemaining = () => leftEur;
   answerQuestion(engine, question?.id ?? '', 'Blau');
@@ -950,7 +953,7 @@ it('a result that a review sends back leaves the inbox, and the CEO knows what t
     true,
   );
   expect(scene.engine.missions.running('usr_owner')).toEqual([
-    { goal: 'Umzug', chatId: scene.chat.id, done: 0, total: 2, question: 'Weiter so?' },
+    { goal: 'Umzug', chatId: scene.chat.id, done: 0, total: 2, questions: ['Weiter so?'] },
   ]);
 });
 

@@ -83,7 +83,9 @@ describe('propose_plan', () => {
     const first = scene.mission();
     expect(first.deadline).toBe('2026-09-23T21:59:59.999Z');
     expect(await scene.propose(PLAN, true)).toMatch(/^Es liegt schon ein Plan offen/);
-    await scene.propose(PLAN);
+    expect(await scene.propose({ ...PLAN, goal: 'Messe' })).toContain(
+      'Er ersetzt den noch offenen Plan „Umzug“.',
+    );
     expect(scene.mission().id).not.toBe(first.id);
     expect(scene.store.message(first.messageId ?? '')?.card).toMatchObject({
       status: 'outdated',

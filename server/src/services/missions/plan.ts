@@ -132,8 +132,9 @@ function propose(engine: MissionsEngine, ceo: Agent, chat: Chat, args: Fields): 
   });
   if (typeof steps === 'string') return steps;
 
+  const replaced = proposedIn(store, chat.id);
   store.transaction(() => {
-    for (const earlier of proposedIn(store, chat.id)) supersede(engine, earlier);
+    for (const earlier of replaced) supersede(engine, earlier);
     const missionId = insertMission(store, {
       workspaceId: ceo.workspaceId,
       chatId: chat.id,
@@ -150,11 +151,20 @@ function propose(engine: MissionsEngine, ceo: Agent, chat: Chat, args: Fields): 
   const missing = [...new Set(steps.flatMap((step) => (step.agentId ? [] : step.agentName)))];
   return sentences(
     'Der Plan liegt dem Nutzer als Karte vor — er startet erst mit seinem „Übernehmen“.',
+    replacedNote(store, replaced),
     runningNote(store, chat.id),
     missing.length > 0 &&
       `${missing.join(', ')} ${missing.length === 1 ? 'muss' : 'müssen'} er vorher anlegen (Karte im Gespräch).`,
     'Sag in einem Satz, was du vorschlägst — keine Aufzählung, die Karte zeigt die Schritte.',
   );
+}
+
+/** Tells the CEO which open plan the new one has replaced, because that one may have been for something else. */
+function replacedNote(store: Store, missionIds: readonly string[]): string {
+  const goals = missionIds.map((id) => `„${truncate(readMission(store, id)?.goal ?? '', QUOTED_GOAL_MAX)}“`);
+  return goals.length > 0
+    ? `Er ersetzt den noch offenen Plan ${joinNames(goals)}. War der für etwas anderes, leg beides zusammen als einen Plan neu vor.`
+    : '';
 }
 
 /** Tells the CEO which missions of the chat go on beside the new plan. Empty if there are none. */

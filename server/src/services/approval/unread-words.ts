@@ -130,6 +130,12 @@ export function openSentence(
   return isOpen() ? heard() : null;
 }
 
+interface SaidOptions {
+  taskIds?: readonly string[] | undefined;
+  ownChat?: string;
+  knowsOwnChat?: boolean;
+}
+
 /**
  * The words of people in these conversations after a place, also in calls that are still going on, and on the cards of
  * missions, whose steps go on meanwhile. Oldest first. Those that Norvd passes on in a person's name, such as an
@@ -137,12 +143,15 @@ export function openSentence(
  *
  * Words to tasks are left out, except for `taskIds` and the parts that the agent of `ownChat` has asked colleagues for.
  * People correct a part, or a result on which other work builds, in its task, too.
+ *
+ * Words from other chats than `ownChat` come with their listener and the message before them. If `knowsOwnChat` is false,
+ * all words do.
  */
 export function saidAfter(
   { store, runningCalls, memory }: WordsEngine,
   chats: readonly string[],
   after: Place,
-  { taskIds = [], ownChat = chats[0] }: { taskIds?: readonly string[] | undefined; ownChat?: string } = {},
+  { taskIds = [], ownChat = chats[0], knowsOwnChat = true }: SaidOptions = {},
 ): Said[] {
   const agentId = store.chat(ownChat ?? '')?.agentId;
   const delegator = agentId && !isCeo(agentId) ? agentId : null;
@@ -153,7 +162,8 @@ export function saidAfter(
     const said = store
       .saidAfter(chatId, after, WORDS_MAX, { taskIds, delegator })
       .filter((one) => !isCopy(one));
-    const saidTo = chatId === ownChat ? null : listenerIn(store, chatId, agentId);
+    const isKnown = knowsOwnChat && chatId === ownChat;
+    const saidTo = isKnown ? null : listenerIn(store, chatId, knowsOwnChat ? agentId : null);
     const listener = store.chat(chatId)?.agentId ?? null;
     // An incognito colleague's questions are left out, because only the person who is asked may know them.
     const isHidden = ({ created }: Said) => listener !== agentId && memory.wasIncognito(listener, created);

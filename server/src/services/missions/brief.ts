@@ -132,7 +132,9 @@ export function wordsSincePlan(
   const plan = messageId && store.placeOf(messageId, chatId);
   const chats = [...new Set([...chatsOfMission(engine, mission), agentChat])];
   const refused = chats.flatMap((chat) => store.refusedMessages(chat));
-  const said = plan ? saidAfter(engine, chats, plan, { taskIds: resultTasks(mission, stepId) }) : [];
+  // Several plans run in one chat, and a step begins long after a "Ja, 10 %".
+  const options = { taskIds: resultTasks(mission, stepId), knowsOwnChat: false };
+  const said = plan ? saidAfter(engine, chats, plan, options) : [];
   return said.filter(({ id }) => !id || !refused.includes(id));
 }
 

@@ -1,6 +1,6 @@
 import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { basename, join } from 'node:path';
-import { OWNER_ID } from '@norv/shared/team/people';
+import { CEO_ID, OWNER_ID } from '@norv/shared/team/people';
 import { expect, it, vi } from 'vitest';
 import { HttpError } from '#base/http-error.ts';
 import { StorageError } from '#db/outage.ts';
@@ -164,13 +164,16 @@ it('a new plan knows what the person has written in the conversation and on card
   };
   await scene.begin('A!', 'B < A');
   await whenIdle(engine);
-  engine.sendMessage(chat.id, 'Das Schild doch 150 x 60', undefined, { userId: OWNER_ID });
+  putMessage(scene.store, chat.id, { author: 'agent', agentId: CEO_ID, text: 'Wie groß wird das Schild?' });
+  engine.sendMessage(chat.id, 'Ja, 150 x 60', undefined, { userId: OWNER_ID });
   await whenIdle(engine);
   scene.decide('change', 'Ja, so wie geschrieben');
   await whenIdle(engine);
   expect(plans).toHaveLength(1);
-  expect(plans[0]).toMatch(/: Das Schild doch 150 x 60\n.*: \(auf „‚A‘.*“\) Ja, so wie geschrieben\n/);
-  expect(plans[0]).toMatch(/Ende des Gesprächs:\n[\s\S]*: Das Schild doch 150 x 60\n.*: Gut\.\n/);
+  expect(plans[0]).toMatch(
+    /: \(an CEO, nach „CEO: Wie groß .*“\) Ja, 150 x 60\n.*: \(auf „‚A‘.*“\) Ja, so wie geschrieben\n/,
+  );
+  expect(plans[0]).toMatch(/Ende des Gesprächs:\n[\s\S]*: Ja, 150 x 60\n.*: Gut\.\n/);
 });
 
 it('a step that is under way has to read a wish on a card before it acts, and its successors know it', async () => {

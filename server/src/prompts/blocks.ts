@@ -161,7 +161,7 @@ export function missionLine({ goal, done, total, questions }: ListedMission): st
 const OTHER_PLAN = ' (Plan in einem anderen Gespräch)';
 /** Tells the CEO how changes reach a mission. It would otherwise promise one that no step learns of. */
 const MISSION_CHANGES =
-  'Ändert der Nutzer etwas an einem Vorhaben, lesen es dessen weitere Schritte von selbst, aber nur, wenn er es im Gespräch mit dem Plan schreibt. Sag ihm, dass fertige Schritte bleiben, wie sie sind, und vergib keine selbst. Soll es erst weitergehen, wenn er Bescheid sagt, fragt ihn der nächste Schritt. Auf einen Tag oder eine Uhrzeit wartet keiner: Soll etwas davon erst später geschehen („schick ihm das erst morgen“), gib auch diese Bitte sofort mit hand_off dem Kollegen, der es in seinem Chat für dann zusagt.';
+  'Ändert der Nutzer etwas an einem Vorhaben, lesen es dessen weitere Schritte von selbst, auch wenn der Plan in einem anderen Gespräch steht. Sag ihm, dass fertige Schritte bleiben, wie sie sind, und vergib keine selbst. Soll es erst weitergehen, wenn er Bescheid sagt, fragt ihn der nächste Schritt. Auf einen Tag oder eine Uhrzeit wartet keiner: Soll etwas davon erst später geschehen („schick ihm das erst morgen“), gib auch diese Bitte sofort mit hand_off dem Kollegen, der es in seinem Chat für dann zusagt.';
 const MISSION_BUTTONS =
   'Wartet ein Vorhaben auf eine Entscheidung, geht es nur mit der Karte dazu weiter. Entscheidet der Nutzer hier, schick ihn zu ihr (unter „Wartet auf dich“).';
 

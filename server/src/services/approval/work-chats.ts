@@ -74,12 +74,14 @@ export function chatsOfTask(engine: ChatsEngine & Pick<Engine, 'tasks'>, task: T
   return distinct(own, withoutIncognito(engine, others, since));
 }
 
-/** The chats for a mission and all its steps. People tell any of its agents of a change, whenever its own step runs. */
+/** The chats for a mission and all its steps. People tell the CEO or any of its agents of a change, at any time. */
 export function chatsOfMission(engine: ChatsEngine, mission: Mission): string[] {
+  const { store } = engine;
   const { chatId, created, requestedBy, steps } = mission;
-  const withAgents = steps.flatMap(
-    ({ agentId }) => (agentId && engine.store.chatForAgent(agentId, requestedBy)?.id) || [],
-  );
+  const agentIds = new Set([CEO_ID, ...steps.flatMap(({ agentId }) => agentId ?? [])]);
+  const withAgents = [...agentIds]
+    .flatMap((agentId) => store.chatIdsForAgent(agentId))
+    .filter((id) => !store.chatDeleted(id) && store.chat(id)?.userId === requestedBy);
   return distinct(chatId, withoutIncognito(engine, withAgents, created));
 }
 

@@ -6,6 +6,7 @@ import { HttpError } from '#base/http-error.ts';
 import { StorageError } from '#db/outage.ts';
 import { putMessage, testProject } from '#db/store/testing.ts';
 import { archiveAgent } from '#engine/agents/archive-agent.ts';
+import { newCeoChat } from '#engine/chats/ceo-chats.ts';
 import { whenIdle } from '#engine/chats/queue.ts';
 import { chatInput } from '#engine/turn/turn-input.ts';
 import { updateBudgetSettings } from '#services/budget/settings.ts';
@@ -467,11 +468,13 @@ it.each([
   await whenIdle(scene.engine);
   const chat = scene.store.chatForAgent(scene.ada.id, OWNER_ID)?.id ?? '';
   putMessage(scene.store, chat, { text: 'Es ist Konto 999!' });
+  putMessage(scene.store, newCeoChat(scene.engine, OWNER_ID).id, { text: 'Und erst um elf!' });
   scene.decide('continue');
   await whenIdle(scene.engine);
   const review = scene.runtime.runs.find(({ prompt }) => /^Schritt: X/m.test(prompt));
   for (const prompt of [prompts[0], review?.prompt]) {
     expect(prompt).toMatch(/: \(an Ada\) Es ist Konto 999!$/m);
+    expect(prompt).toMatch(/: \(.*CEO.*\) Und erst um elf!$/m);
   }
 });
 

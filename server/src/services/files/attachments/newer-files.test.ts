@@ -3,7 +3,7 @@ import { dirname, join } from 'node:path';
 import type { NewerFile } from '@norv/shared/records/approval';
 import type { Card } from '@norv/shared/records/cards';
 import { OWNER_ID } from '@norv/shared/team/people';
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { sha256Hex } from '#base/sha256.ts';
 import { statement } from '#db/statements.ts';
 import type { Store } from '#db/store/index.ts';
@@ -358,6 +358,19 @@ test('a file with a number was corrected in a chat that has never had it', async
     await file('human', clara, '10:12', 'neu', { name });
   expect(newer(ben.chat.id, [planned('alt', 'Rechnung 2027-011.xlsx')])).toMatchObject({ userId: OWNER_ID });
   expect(newer(ben.chat.id, [planned('alt', 'Bericht 2027-01.xlsx')]), 'a month').toBeUndefined();
+});
+
+test('what a colleague has made while it was incognito reaches no other agent', async () => {
+  const { engine, store, clara, file, planned, newer } = scene();
+  const old = [planned('alt', 'Angebot Egli.pdf')];
+  await file('agent', clara, '10:12', 'neu', { name: 'Angebot Egli.pdf' });
+  expect(newer(undefined, old)).toBeDefined();
+  store.setAgentIncognito(clara.agent.id, true);
+  expect(newer(undefined, old)).toBeUndefined();
+  store.setAgentIncognito(clara.agent.id, false);
+  vi.spyOn(engine, 'now').mockReturnValue(new Date(at('10:20')));
+  engine.memory.incognitoEnded(clara.agent.id);
+  expect(newer(undefined, old)).toBeUndefined();
 });
 
 /** Posts a card that asks to send the file, by default to another customer. */

@@ -34,7 +34,7 @@ import { customerIn, type Order, orderOf, originOf } from './origins.ts';
 import { storedFile } from './read.ts';
 import { ATTACHMENTS } from './write.ts';
 
-type NewerFilesEngine = Pick<Engine, 'store' | 'config' | 'projects' | 'tasks'>;
+type NewerFilesEngine = Pick<Engine, 'store' | 'config' | 'projects' | 'tasks' | 'memory'>;
 
 /** The most characters of a person's words that the card shows beside a file. */
 const WORDS_MAX = 60;
@@ -54,12 +54,18 @@ export function withNewer(
   input: unknown,
 ): PlannedFile[] {
   if (files.length === 0) return [];
-  const { store } = engine;
+  const { store, memory } = engine;
   const projectId = (taskId ? store.task(taskId)?.projectId : store.chatProject(chatId)) ?? null;
   const place = { chatId, taskId, projectId };
   const tests = files.map(({ name }) => versionTest(name));
   const names = store.attachmentNames().filter((name) => tests.some((isVersion) => isVersion(name)));
-  const named = store.filesNamed(names, store.principalOf(chatId), place, SEARCHED_MAX);
+  const named = store
+    .filesNamed(names, store.principalOf(chatId), place, SEARCHED_MAX)
+    // The search leaves out agents that are incognito now.
+    .filter(
+      ({ chatId: from, created }) =>
+        from === chatId || !memory.wasIncognito(store.chat(from)?.agentId ?? null, created),
+    );
   const askedFiles = lazily(() => store.askedFiles(approvalFilesKey('')));
   const projectFiles = lazily(() => store.projectFilesNamed(names, SEARCHED_MAX));
   const known = { askedFiles, projectFiles, hashes: new Map<string, string>() };

@@ -1,3 +1,4 @@
+import { setTimeout } from 'node:timers/promises';
 import type { Card } from '@norv/shared/records/cards';
 import type { Chat } from '@norv/shared/records/chat';
 import type { Attachment } from '@norv/shared/records/message';
@@ -82,6 +83,20 @@ it('a correction late in a long conversation replaces the fact', async () => {
   await memory.idle();
   expect(runs).toHaveLength(1);
   expect(runs[0]?.prompt).toContain(`[${rent.id}]`);
+});
+
+it('the harvest leaves to the person what a card asks them to remember', async () => {
+  const { store, chat, turn, memory, runs } = harvesting();
+  const refuse = (fact: string) => {
+    const card = { type: 'setting', kind: 'remember', status: 'rejected', fact } as Card;
+    store.addMessage({ chatId: chat.id, author: 'agent', card });
+  };
+  refuse('Ida wohnt in Köln.');
+  await setTimeout(2);
+  turn(chat, 'Merk dir: Ida kommt immer zu spät.', 'Gern, wenn du es bestätigst.');
+  refuse('Ida ist unpünktlich.');
+  await memory.idle();
+  expect(runs[0]?.prompt).toContain('<on_cards>\n- Ida ist unpünktlich.\n</on_cards>');
 });
 
 it('what a person says in a memo is harvested, unlike the words in a sound file that they send', async () => {

@@ -4,6 +4,7 @@ import { plainMentions } from '@norv/shared/messages/mentions';
 import type { Agent } from '@norv/shared/records/agent';
 import type { Chat } from '@norv/shared/records/chat';
 import type { Task } from '@norv/shared/records/task';
+import type { Timestamp } from '@norv/shared/records/timestamp';
 import { messageTimeText } from '#base/time/berlin-time.ts';
 import { ownWords } from '#services/files/attachments/prompt.ts';
 import { agentLabel } from '#services/people/profile.ts';
@@ -14,6 +15,8 @@ import type { Pass } from './index.ts';
 
 const TEXT_MAX = 2000;
 const RESULT_MAX = 4000;
+/** In how many of a chat's newest messages cards are looked for. */
+const CARD_MESSAGES = 200;
 
 export interface HarvestInput {
   /** Null when the task's chat no longer exists. */
@@ -27,6 +30,8 @@ export interface HarvestInput {
   topics: string[];
   /** The result of a task. It may quote anybody, so the prompt marks it as content from outside. */
   taskResult?: string;
+  /** What cards have asked the person to remember or to forget since the conversation began. */
+  onCards: string[];
   /** The id of the last question or of the task, which the facts name as their source. */
   sourceRef: string;
   /** The agent's answers, if the input is from a chat. */
@@ -41,8 +46,8 @@ export function chatInput(
   agent: Agent,
   passes: readonly Pass[],
 ): HarvestInput | null {
-  const last = passes.at(-1);
-  if (!last) return null;
+  const [first, last] = [passes[0], passes.at(-1)];
+  if (!first || !last) return null;
   const { store } = engine;
   const maskUser = store.maskUser({ chatId: chat.id });
   const turns = passes.map(({ question, answer }) => {
@@ -62,6 +67,7 @@ export function chatInput(
     projectId: chat.projectId ?? null,
     conversation: turns.map(({ text }) => text).join('\n'),
     topics: turns.map(({ topic }) => topic),
+    onCards: factsOnCards(engine, chat.id, first.question.created),
     sourceRef: last.question.id,
     answerIds: passes.map(({ answer }) => answer.id),
     origin: 'chat',
@@ -69,11 +75,12 @@ export function chatInput(
 }
 
 export function taskInput(
-  { store }: MemoryEngine,
+  engine: MemoryEngine,
   { id, chatId, projectId = null, title, description, created }: Task & { chatId: string },
   agent: Agent,
   result: string,
 ): HarvestInput {
+  const { store } = engine;
   const time = messageTimeText(new Date(created));
   // The brief has the vault values that the agent needs for the task.
   const masked = (text: string) => shorten(store.mask(text, store.maskUser({ taskId: id })), TEXT_MAX);
@@ -88,8 +95,16 @@ export function taskInput(
     conversation,
     topics: [conversation, taskResult],
     taskResult,
+    onCards: factsOnCards(engine, chatId, created),
     sourceRef: id,
     answerIds: [],
     origin: 'task',
   };
+}
+
+function factsOnCards({ store }: MemoryEngine, chatId: string, since: Timestamp): string[] {
+  return store.messages(chatId, CARD_MESSAGES, true).flatMap(({ card, created }) => {
+    const isMemory = card?.type === 'setting' && (card.kind === 'remember' || card.kind === 'forget');
+    return isMemory && card.fact && created >= since ? [card.fact] : [];
+  });
 }

@@ -69,6 +69,15 @@ export const chats = {
     return valueStatement<string>(this.db, 'SELECT id FROM chats WHERE agent_id = ?').all(agent);
   },
 
+  /** The ids of a person's own chats with these agents, also in projects. */
+  chatIdsWith(this: Store, agents: readonly string[], person: string): string[] {
+    return valueStatement<string>(
+      this.db,
+      `SELECT id FROM chats
+       WHERE user_id = ? AND agent_id IN (SELECT value FROM json_each(?)) AND deleted IS NULL`,
+    ).all(person, JSON.stringify(agents));
+  },
+
   /** The person's current chat with the agent in a project. Creates it if necessary. */
   projectChat(this: Store, agent: string, project: string, person: string): { chat: Chat; created: boolean } {
     const current = valueStatement<string>(

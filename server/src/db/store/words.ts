@@ -1,7 +1,7 @@
 import { fields, parseJson, textOf } from '@norv/shared/json';
 import type { CardOf } from '@norv/shared/records/cards';
 import type { Timestamp } from '@norv/shared/records/timestamp';
-import { statement } from '../statements.ts';
+import { statement, valueStatement } from '../statements.ts';
 import { attachmentsOf } from './attachments.ts';
 import { cardField } from './card-sql.ts';
 import type { Store } from './index.ts';
@@ -52,6 +52,15 @@ export const words = {
     )
       .all(chat, ...(until ?? []), limit)
       .reverse();
+  },
+
+  /** Those of the chats that have messages from this time or later. */
+  chatsUsedSince(this: Store, chats: readonly string[], time: Timestamp): string[] {
+    return valueStatement<string>(
+      this.db,
+      `SELECT value FROM json_each(?)
+       WHERE EXISTS (SELECT 1 FROM messages WHERE chat_id = value AND created >= ?)`,
+    ).all(JSON.stringify(chats), time);
   },
 
   /**

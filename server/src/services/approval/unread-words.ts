@@ -155,7 +155,8 @@ export function saidAfter(
 ): Said[] {
   const agentId = store.chat(ownChat ?? '')?.agentId;
   const delegator = agentId && !isCeo(agentId) ? agentId : null;
-  const stored = chats.flatMap((chatId) => {
+  // People have many conversations with the CEO, and most of them are over.
+  const stored = store.chatsUsedSince(chats, after[0]).flatMap((chatId) => {
     const withoutSay = new Set(store.peopleWithoutSay(chatId));
     // A request that was handed over from `ownChat` stands there, too.
     const isCopy = ({ id }: Said) => chatId !== ownChat && chatsBefore({ store }, id).includes(ownChat ?? '');

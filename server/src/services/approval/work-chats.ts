@@ -56,14 +56,19 @@ export function chatsOfRequest(
   return distinct(chatId, all, resultRounds(engine, chatId, last));
 }
 
+/** The chats in which a task was ordered. */
+export function chatsOfOrder({ store }: StoreEngine, { id, chatId, createdFromMessage }: Task): string[] {
+  const givenIn = missionOf({ store }, id)?.chatId ?? store.taskGivenIn(id);
+  return distinct(chatId, givenIn, chatsBefore({ store }, createdFromMessage));
+}
+
 /** The chats for a task. One from outside has only those in which it was ordered, because it must not learn more. */
 export function chatsOfTask(engine: ChatsEngine & Pick<Engine, 'tasks'>, task: Task): string[] {
   const { store, tasks } = engine;
   const { id, chatId, created, createdFromMessage, delegatedBy } = task;
-  const step = stepOfTask(store, id);
-  const mission = step && readMission(store, step.missionId);
+  if (!chatId || tasks.externalOrigin(id)) return chatsOfOrder(engine, task);
+  const mission = missionOf(engine, id);
   const givenIn = mission ? chatsOfMission(engine, mission) : distinct(store.taskGivenIn(id));
-  if (!chatId || tasks.externalOrigin(id)) return distinct(chatId, givenIn);
   const inMs = (ms: number) => new Date(Date.parse(created) + ms).toISOString();
   const since = inMs(-REQUEST_MS);
   const askedIn = chatsBefore(engine, createdFromMessage);
@@ -76,13 +81,11 @@ export function chatsOfTask(engine: ChatsEngine & Pick<Engine, 'tasks'>, task: T
 
 /** The chats for a mission and all its steps. People tell the CEO or any of its agents of a change, at any time. */
 export function chatsOfMission(engine: ChatsEngine, mission: Mission): string[] {
-  const { store } = engine;
+  const { store, memory } = engine;
   const { chatId, created, requestedBy, steps } = mission;
-  const agentIds = new Set([CEO_ID, ...steps.flatMap(({ agentId }) => agentId ?? [])]);
-  const withAgents = [...agentIds]
-    .flatMap((agentId) => store.chatIdsForAgent(agentId))
-    .filter((id) => !store.chatDeleted(id) && store.chat(id)?.userId === requestedBy);
-  return distinct(chatId, withoutIncognito(engine, withAgents, created));
+  const agentIds = [CEO_ID, ...steps.flatMap(({ agentId }) => agentId ?? [])];
+  const told = agentIds.filter((agentId) => !memory.wasIncognito(agentId, created));
+  return distinct(chatId, store.chatIdsWith(told, requestedBy));
 }
 
 /** The tasks with the results on which a step of a mission builds. */
@@ -95,12 +98,18 @@ export function resultTasks({ steps }: Mission, stepId: string | null): string[]
 export function chatsOfPromise(engine: ChatsEngine, { agentId, chatId, messageId }: Commitment): string[] {
   const { store } = engine;
   const person = store.isRound(chatId) ? null : store.chat(chatId)?.userId;
-  const rounds = person ? store.roundsOf(person) : [];
-  const withAgent = [...store.chatIdsForAgent(agentId), ...store.groupIdsForAgent(agentId)].filter(
-    (id) => !store.chatDeleted(id) && (rounds.includes(id) || (person && store.chat(id)?.userId === person)),
-  );
   const requests = [messageId, null].flatMap((until) => chatsOfRequest(engine, chatId, until));
-  return distinct(requests, withAgent);
+  if (!person) return distinct(requests);
+  const joined = store.roundsOf(person);
+  const rounds = store
+    .groupIdsForAgent(agentId)
+    .filter((id) => joined.includes(id) || store.chatOwner(id) === person);
+  return distinct(requests, store.chatIdsWith([agentId], person), rounds);
+}
+
+function missionOf({ store }: StoreEngine, taskId: string): Mission | null {
+  const step = stepOfTask(store, taskId);
+  return step && readMission(store, step.missionId);
 }
 
 function distinct(...chats: (string | readonly string[] | null | undefined)[]): string[] {

@@ -42,7 +42,7 @@ import type { Engine } from '#engine/index.ts';
 import { inertLine } from '#prompts/result-block.ts';
 import { tellPeople, tellPerson } from '#services/announce.ts';
 import { isWithin } from '#services/approval/policy/paths.ts';
-import { chatsOfTask } from '#services/approval/work-chats.ts';
+import { chatsOfOrder } from '#services/approval/work-chats.ts';
 import { folderIdentity } from '#services/node/folders/index.ts';
 import type { NodeConnection } from '#services/node/hub/connection.ts';
 import { noteForAgent } from '#services/node/hub/run-files.ts';
@@ -104,7 +104,6 @@ type MirrorEngine = Pick<
   | 'emit'
   | 'emitMessage'
   | 'machineState'
-  | 'memory'
   | 'projectGit'
   | 'projects'
   | 'push'
@@ -604,7 +603,7 @@ export class Mirror {
           if (!chatId) continue;
           const task = store.task(id);
           if (task) tasks.noteForNextRun(id, inertLine(text));
-          for (const chat of task ? chatsOfTask(this.#engine, task) : [chatId]) chats.add(chat);
+          for (const chat of task ? chatsOfOrder({ store }, task) : [chatId]) chats.add(chat);
         }
         for (const chatId of chats) noteForAgent(store, chatId, text);
       }),

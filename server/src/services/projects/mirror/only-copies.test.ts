@@ -15,7 +15,7 @@ import { dirname, join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 import { OWNER_ID } from '@norv/shared/team/people';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { putMessage, testAgent, testProject, testTask } from '#db/store/testing.ts';
+import { putMessage, testAgent, testProject, testRound, testTask } from '#db/store/testing.ts';
 import { archiveProject } from '#engine/chats/archive-project.ts';
 import { TRANSFER_MAX_BYTES } from '#services/node/folders/index.ts';
 import { unreadNotes } from '#services/node/hub/run-files.ts';
@@ -510,6 +510,22 @@ test('after a conflict, agents read that the person’s version counts, and the 
     for (const { id } of [chat, orderedFrom]) expect(unreadNotes(store, id, since)).toEqual([note]);
     expect(waitingPrompts(store, taskId).map(({ text }) => text)).toEqual([note]);
   }
+});
+
+test('the note about a conflict reaches no round with other people', async () => {
+  const { app, sync, mirror, inMirror, engine } = mirrored({ 'angebot.docx': '12 €' });
+  const { store } = engine;
+  const { agent, chat } = testAgent(store);
+  const round = testRound(store, OWNER_ID, [store.addUser('Mia')], [agent.id]);
+  testTask(store, agent.id, round, { status: 'done' });
+  putMessage(store, chat.id, { text: 'Mach das Angebot neu' });
+  const taskId = testTask(store, agent.id, chat.id);
+  await sync();
+  await mirror.beforeRun(ID, taskId);
+  writeFiles(inMirror, { 'angebot.docx': '14 €' });
+  writeFiles(app, { 'angebot.docx': '13 €' });
+  await mirror.afterRun(ID, taskId);
+  expect([chat.id, round].map((id) => unreadNotes(store, id, null).length)).toEqual([1, 0]);
 });
 
 test('a chat reads that a contract lacks the person’s changes where an agent has moved it meanwhile', async () => {

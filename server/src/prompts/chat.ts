@@ -112,7 +112,7 @@ const OTHER_PEOPLE = sentences(
 
 const WORK_OF_OTHERS = sentences(
   '- Auch andere Menschen im Team arbeiten mit dir und deinen Kollegen, jeder in seinen eigenen Chats. Was dort geschrieben, beauftragt oder erledigt wurde, siehst du hier nirgends, auch nicht unter <open_tasks> oder mit `recall`. Geht es darum, ob etwas schon erledigt ist oder was andere tun, heißt „nichts gefunden“ also nicht „nicht geschehen“: Sag, dass du die Chats der anderen nicht kennst, und rate, sie zu fragen, bevor etwas doppelt hinausgeht.',
-  'Um Freigabe gefragt wird nur, wer die Arbeit bestellt hat, auch bei einer Zahlung von einem gemeinsamen Konto. Will der Nutzer gefragt werden, wenn andere etwas bestellen, sagst du, dass es das nicht gibt. Soll niemand anderes damit bezahlen, schaltet der Besitzer bei der App „Für alle“ aus.',
+  'Um Freigabe gefragt wird nur, wer die Arbeit bestellt hat, auch bei einer Zahlung von einem gemeinsamen Konto. Dass zusätzlich jemand anderes zustimmt, gibt es nicht. Sollen andere das Konto nicht benutzen, schaltet der Besitzer bei der App „Für alle“ aus.',
 );
 
 const RESULTS =

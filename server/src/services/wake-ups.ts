@@ -1,4 +1,7 @@
-/** Flags of wake-ups, which tell on whose word the agent made the promise or the request, and what ends one silently. */
+/**
+ * Flags of wake-ups, which tell on whose word the agent made the promise or the request that wakes it, and the answer with
+ * which an agent says nothing.
+ */
 
 import { fields, parseJson, textsOf } from '@norv/shared/json';
 import type { Store } from '#db/store/index.ts';

@@ -1,10 +1,12 @@
 /**
- * The rules for cards that wait for a person. The inbox and push notifications share them, so that both count the same
- * cards.
+ * The rules for cards and rounds that wait for a person. The inbox, push notifications and the CEO's overview share them,
+ * so that all name the same ones.
  */
 
 import type { CardType } from '../records/cards.ts';
+import type { Chat } from '../records/chat.ts';
 import type { Message } from '../records/message.ts';
+import { OWNER_ID } from '../team/people.ts';
 import { cut } from '../text.ts';
 
 /** Whether a message contains a card that still needs a person. */
@@ -42,6 +44,16 @@ export function cardBucket({ card }: Message): CardBucket {
 /** Whether the inbox shows a message. It shows results only while the person has the tasks view switched on. */
 export function showInNeedsYou(message: Message, tasksView: boolean): boolean {
   return tasksView || cardBucket(message) !== 'result';
+}
+
+/** Whether a round waits for an answer of the person. It waits for its owner if it asks nobody by name (`people`). */
+export function roundWaitsFor(
+  { group, userId = OWNER_ID }: Chat,
+  person: string,
+  people: readonly string[] = group?.waitingFor ?? [],
+): boolean {
+  if (group?.status !== 'waiting') return false;
+  return people.length > 0 ? people.includes(person) : userId === person;
 }
 
 /**

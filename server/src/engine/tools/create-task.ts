@@ -34,7 +34,7 @@ export const createTaskTool: ToolHandler = (engine, turn, args) => {
   if (artifactId) engine.rules.noteWakeTask(id, artifactId);
   const reply =
     wakeCall?.kind === 'routine'
-      ? 'Antworte jetzt exakt: STILL. Der Nutzer hat nichts geschrieben, und von der Arbeit liest er am Ende.'
+      ? 'Hast du sonst nichts zu melden, antworte jetzt exakt: STILL.'
       : 'Antworte dem Nutzer dann nur noch mit 1–2 Sätzen zu deinem Vorgehen.';
   return `Auftrag „${title}“ angelegt (id ${id}); du arbeitest ihn ab sofort im Hintergrund ab. Der Nutzer bekommt das Ergebnis automatisch als Karte. Willst du danach selbst noch etwas tun (z. B. es als Artefakt reinstellen), ruf \`commit\` mit after_task "${id}" auf. ${reply}`;
 };

@@ -131,7 +131,7 @@ export function colleaguesPromisesText(
   const soonest = ahead.sort((a, b) => a.due.localeCompare(b.due)).slice(0, COLLEAGUES_MAX);
   return lines(
     '<colleagues_commitments>',
-    'Das haben Kollegen dem Nutzer zugesagt. Ändert sich daran etwas durch das, was er dir schreibt, gib es ihnen mit `hand_off` weiter, sonst tun sie es wie zugesagt:',
+    'Das haben Kollegen dem Nutzer zugesagt. Ändert etwas daran, was er dir schreibt, gib es ihnen mit `hand_off` weiter:',
     ...soonest.map(
       ({ by, text, due }) =>
         `- ${agentLabel(store, by)}, ${shortTimeText(new Date(due))}: „${inertLine(truncate(text, QUOTED_MAX))}“`,

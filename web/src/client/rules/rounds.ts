@@ -1,4 +1,5 @@
 import { OWNER_MENTION_ID } from '@norv/shared/messages/mentions';
+import { roundWaitsFor } from '@norv/shared/messages/needs-you';
 import type { Agent } from '@norv/shared/records/agent';
 import type { Chat } from '@norv/shared/records/chat';
 import type { Message } from '@norv/shared/records/message';
@@ -92,9 +93,7 @@ export function waitingForText(chat: Chat, myId: string, messages?: readonly Mes
 }
 
 export function roundWaitsForMe(chat: Chat, myId: string, messages?: readonly Message[]): boolean {
-  if (chat.group?.status !== 'waiting') return false;
-  const people = roundWaitingFor(chat, messages);
-  return people.length > 0 ? people.includes(myId) : chatUserId(chat) === myId;
+  return roundWaitsFor(chat, myId, roundWaitingFor(chat, messages));
 }
 
 /** Returns the agents of a new round in a project: its lead and members, up to the maximum size of a round. */

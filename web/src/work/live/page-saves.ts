@@ -3,8 +3,8 @@
  *
  * The page tells on which revision its value is based. If the dataset has a newer one, entries that the page has added to
  * its list are added to the newest list. Entries or fields that nobody else has changed are changed or removed there, too.
- * Any other change is refused. To find the page's changes, this keeps the values that the page was given: the page may have changed
- * its own copies.
+ * Any other change is refused. To find the page's changes, this keeps the values that the page was given: the page may
+ * have changed its own copies.
  */
 
 import { isRecord, listOf } from '@norv/shared/json';

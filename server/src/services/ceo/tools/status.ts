@@ -2,6 +2,7 @@
 
 import { fmtEur } from '@norv/shared/format';
 import { HARNESSES } from '@norv/shared/harness';
+import { roundWaitsFor } from '@norv/shared/messages/needs-you';
 import type { Agent } from '@norv/shared/records/agent';
 import type { Chat } from '@norv/shared/records/chat';
 import type { Department } from '@norv/shared/records/project';
@@ -217,10 +218,7 @@ class StatusView {
 
   /** The rounds that wait for an answer of the person. The inbox shows them, too, but they have no card. */
   #waitingRounds(): string | null {
-    const rounds = this.#store.chats(this.#person).filter(({ group, userId }) => {
-      if (group?.status !== 'waiting') return false;
-      return group.waitingFor?.length ? group.waitingFor.includes(this.#person) : userId === this.#person;
-    });
+    const rounds = this.#store.chats(this.#person).filter((chat) => roundWaitsFor(chat, this.#person));
     const titles = rounds.map(({ title }) => `„${inertLine(title)}“`);
     return titles.length > 0 ? `Runden, die auf eine Antwort des Nutzers warten: ${titles.join(', ')}` : null;
   }

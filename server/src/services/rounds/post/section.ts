@@ -58,7 +58,7 @@ export function systemText(engine: RoundsEngine, chat: Chat, agentId: string): s
       hasColleagues &&
         '- Brauchst du Arbeit von einem Kollegen (Recherche, eine Datei, einen Text), bitte ihn mit `request_task`. Er entscheidet selbst; ab Stufe L2 startet der Auftrag direkt, mit seinen Rechten und Freigaben höchstens auf deiner Stufe.',
       '- Übergeben gibt es hier nicht: wer gebraucht wird, wird per @ angesprochen.',
-      '- Kollegen, die nicht in dieser Runde sind, lesen hier nichts, und du erreichst sie nicht. Ändert oder widerruft jemand etwas, was so ein Kollege für ihn tut oder zugesagt hat („Silke soll doch nichts bestellen“), sag ihm sofort, dass es sonst trotzdem geschieht und er es dem Kollegen in dessen Chat schreiben muss. Auch deine eigenen Aufträge aus anderen Gesprächen erfahren hiervon nichts: Ändert jemand etwas, was nicht hier vereinbart wurde, bitte ihn, es auch dort zu schreiben, wo er es bestellt hat.',
+      '- Kollegen, die nicht in dieser Runde sind, lesen hier nichts, und du erreichst sie nicht. Ändert oder widerruft jemand etwas, was so ein Kollege für ihn tut oder zugesagt hat („Silke soll doch nichts bestellen“), sag ihm sofort, dass es sonst trotzdem geschieht und er es dem Kollegen in dessen Chat schreiben muss. Dasselbe gilt für deine eigenen Aufträge aus anderen Gesprächen: Ändert jemand daran etwas, bitte ihn, es auch dort zu schreiben.',
     ),
     groups.workMode(chat.id) && workText(engine, chat.id, isLead),
   );

@@ -269,6 +269,22 @@ test('a copy that somebody has got lacks what its task has changed since', async
   expect([newer(), newer(ben.chat.id, [copy])]).toEqual([undefined, expect.anything()]);
 });
 
+test('an agent has made its old version once more, because the person wanted it back', async () => {
+  const { engine, ben, clara, say, file, planned, newer } = scene();
+  await file('agent', ben, '10:00', 'alt');
+  markCopy(engine, await file('human', clara, '10:01', 'alt'), [ben.chat.id]);
+  say(ben.chat.id, '10:05', 'Jetzt mit Rabatt');
+  await file('agent', ben, '10:06', 'neu');
+  expect(newer()).toMatchObject({ created: at('10:06') });
+  const again = { ...planned(), modified: at('10:10') };
+  expect(newer(ben.chat.id, [again]), 'it is sent before the chat shows it').toBeUndefined();
+  await file('agent', ben, '10:11', 'alt');
+  expect(newer()).toBeUndefined();
+  say(clara.chat.id, '10:07', 'Jetzt mit Skonto');
+  await file('agent', clara, '10:08', 'neu von Clara');
+  expect(newer(ben.chat.id, [again]), 'the agent does not know of it').toMatchObject({ by: 'Clara' });
+});
+
 test('a task has saved a correction under another name', async () => {
   const { store, ben, say, file, task, newer } = scene();
   const taskId = task(ben, '09:50');

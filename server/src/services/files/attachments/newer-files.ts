@@ -150,7 +150,7 @@ function newerThan(search: Search, file: PlannedFile, named: readonly NamedFile[
   const goesOut = (content: Content) => sent.some((one) => hasSameContent(search, one, content));
 
   const newest = likeliestFirst(file.name, named).find((other) => {
-    if (other.created <= time || goesOut(other)) return false;
+    if (other.created <= time || goesOut(other) || isMadeAgain(older, other)) return false;
     const others = copiesOf(other);
     if (other !== sourceOf(engine, others)) return false;
     // Agents call files after their customers, but what people send may be two scans with the same name.
@@ -195,6 +195,19 @@ function newerThan(search: Search, file: PlannedFile, named: readonly NamedFile[
 function sourceOf(engine: NewerFilesEngine, copies: readonly NamedFile[]): NamedFile | undefined {
   const originals = copies.filter(({ messageId }) => !isHandOffCopy(engine, messageId));
   return originals.find(({ author }) => author === 'human') ?? originals.at(-1);
+}
+
+/**
+ * Whether the agent that has made the other version has made this one once more since, because the person wanted it back.
+ * A task may send its file before any chat shows it, so the time of the file counts, too.
+ */
+function isMadeAgain({ file, isCopy, copies }: Older, other: NamedFile): boolean {
+  const { agentId, chatId, created } = other;
+  const own = copies.filter(
+    (copy) => copy.author === 'agent' && copy.agentId === agentId && copy.chatId === chatId,
+  );
+  const isRewritten = own.length > 0 && !isCopy && (file.modified ?? '') > created;
+  return other.author === 'agent' && (isRewritten || own.some((copy) => copy.created > created));
 }
 
 /** Says by whom and for what a file was made, and when. */

@@ -85,19 +85,22 @@ export function reviewPrompt(engine: CeoApprovalsEngine, reviewed: Reviewed): st
 }
 
 const TOLD_CEO =
-  'Das hat der Nutzer zuletzt im CEO-Chat geschrieben. Was davon neuer ist als der Auftrag und die Aktion ändert oder überflüssig macht, gilt:';
+  'Das hat der Nutzer zuletzt dem CEO geschrieben. Was davon neuer ist als der Auftrag und die Aktion ändert oder überflüssig macht, gilt:';
 
 /**
- * What the person has written to the CEO since the order, or last if they gave it to the agent themselves. They expect
- * the CEO to know that a customer has paid meanwhile, for example.
+ * What the person has written to the CEO since the order, in all their conversations. If they gave it to the agent
+ * themselves, the end of the newest conversation. They expect the CEO to know that a customer has paid, for example.
  */
 function toldCeo({ store }: CeoApprovalsEngine, person: string, origin: TaskOrigin | null): string {
-  const chatId = origin?.chatId ?? store.norvChat(CEO_ID, person)?.id;
-  if (!chatId) return '';
   const order = origin && store.placeOf(origin.messageId);
-  const refused = store.refusedMessages(chatId);
-  const words = store.saidAfter(chatId, order ?? ['', 0], EXCERPT);
-  return historyLines(words.filter(({ id }) => !id || !refused.includes(id))).join('\n');
+  const newest = store.norvChat(CEO_ID, person)?.id ?? [];
+  const chats = order ? store.chatsUsedSince(store.chatIdsWith([CEO_ID], person), order[0]) : [newest].flat();
+  const refused = chats.flatMap((chatId) => store.refusedMessages(chatId));
+  const words = chats
+    .flatMap((chatId) => store.saidAfter(chatId, order ?? ['', 0], EXCERPT))
+    .filter(({ id }) => !id || !refused.includes(id))
+    .sort((a, b) => a.created.localeCompare(b.created));
+  return historyLines(words.slice(-EXCERPT)).join('\n');
 }
 
 /**

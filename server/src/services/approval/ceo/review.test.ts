@@ -286,13 +286,12 @@ describe('the prompt for the model', () => {
       const messageId = putMessage(engine.store, ceoChat.id, { text, created: '2026-01-01T10:00:00.000Z' });
       const { id } = test.task({ delegatedBy });
       if (delegatedBy) writeMarkers(engine.store, id, {}, { chatId: ceoChat.id, messageId, text });
-      putMessage(engine.store, ceoChat.id, {
-        text: 'Ada hat bar gezahlt',
-        created: '2026-01-01T10:05:00.000Z',
-      });
+      // Each message from the start screen begins a new conversation.
+      const { chat } = engine.store.newNorvChat(CEO_ID, OWNER_ID);
+      putMessage(engine.store, chat.id, { text: 'Ada hat bar gezahlt', created: '2026-01-01T10:05:00.000Z' });
       await test.review(test.mail(id, [ADA]));
       expect(prompt(test)).toMatch(
-        /zuletzt im CEO-Chat geschrieben[^<]*<chat>[^<]*11:05: Ada hat bar gezahlt\n<\/chat>/,
+        /zuletzt dem CEO geschrieben[^<]*<chat>[^<]*11:05: Ada hat bar gezahlt\n<\/chat>/,
       );
     },
   );

@@ -217,6 +217,9 @@ test("two people's files of one name in a project only replace each other on pur
   expect(inProject()).toBe('Yoga um 18 Uhr');
   expect(await mia?.('Yoga um 19 Uhr')).toContain('anstelle der bisherigen Datei');
   expect(inProject()).toBe('Yoga um 19 Uhr');
+  // The owner's chat has saved such a file before, but not since Mia's.
+  expect(await owner?.('Yoga um 20 Uhr')).toContain('Sie ist geblieben');
+  expect(inProject()).toBe('Yoga um 19 Uhr');
   // Packing the history still uses the folder.
   await projects.repositories.log(project.path, 1);
 });

@@ -413,19 +413,22 @@ export async function writeOutput(
   project: OutputProject | null,
 ): Promise<string | null> {
   const { tasks, projects } = engine;
-  const isThere = (place: string) => {
+  const statusIn = (place: string) => {
     const anchor = tasks.mountRoot(agentId, place);
-    return Boolean(anchor && statInside(join(place, name), place, anchor));
+    return anchor && statInside(join(place, name), place, anchor);
   };
   const write = (place: string) => tasks.writeIn(agentId, place, name, data, tool);
-  let isReplaced = isThere(folder);
+  const before = statusIn(folder);
+  let isReplaced = Boolean(before);
   if (!write(folder)) return null;
   let copy = '';
   if (project) {
     const results = join(project.folder, RESULTS_DIR);
     const file = `${RESULTS_DIR}/${name}`;
-    if (isThere(results)) {
-      if (!isReplaced && (await isSomebodyElses(engine, project, file))) {
+    const existing = statusIn(results);
+    if (existing) {
+      const isSavedAgain = before && before.mtimeMs > existing.mtimeMs;
+      if (!isSavedAgain && (await isSomebodyElses(engine, project, file))) {
         return `. Unter ${file} liegt im Projekt schon eine Datei, die für jemand anderen entstanden ist. Sie ist geblieben. Ist deine die neue Fassung davon, speichere sie noch einmal, dann ersetzt sie sie. Sonst speichere sie unter einem eigenen Namen`;
       }
       isReplaced = true;

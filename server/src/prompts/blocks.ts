@@ -264,7 +264,7 @@ export function appsRule(apps: string | null, inTask: boolean): string {
 
 /** Other people change the same appointments in chats that the agent cannot read. */
 const LOOK_AGAIN =
-  'Termine, Preise und alles andere in einer App können andere Menschen inzwischen geändert haben, ohne dass du davon liest: Was du nur aus dem Verlauf oder dem Gedächtnis kennst, siehst du dort nach, bevor du es dem Nutzer nennst oder weitergibst.';
+  'Termine, Preise und alles andere in einer App können andere inzwischen geändert haben: Was du nur aus dem Verlauf oder dem Gedächtnis kennst, siehst du dort nach, bevor du es nennst oder weitergibst.';
 
 const REQUEST_APP =
   'Braucht der Wunsch des Nutzers einen Dienst oder eine Fähigkeit, die dir fehlt oder die du nur lesend hast (Issue-Tracker, Notizen, Code-Hosting, Kalender oder ein Bild-, Video- oder Audio-Generator), rufst du `request_app` auf; der Nutzer verbindet die App oder schaltet sie frei, beides mit einem Klick. Frag nie nach Tokens, API-Keys oder Passwörtern, und weich nicht auf Browser, Screenshots oder selbst gebauten Ersatz aus (etwa ein gezeichnetes SVG statt eines Bildgenerators), wenn es dafür eine App gibt.';

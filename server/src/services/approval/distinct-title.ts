@@ -126,10 +126,12 @@ export function markSamePayments(
 ): void {
   if (approved.effect !== 'money') return;
   const inputs = [approved.input, version];
+  // Each call keeps its transfers, because a list of payments can be long.
+  const calls: PaymentCall[] = inputs.map((input) => ({ tool: approved.tool, input, created }));
   for (const message of cardsOfApp(engine, { ...approved, messageId })) {
     const { id, card } = message;
     if (!canMentionPayment(engine, card.tool, message.chatId, chatId) || card.title.includes(AGAIN)) continue;
-    if (!inputs.some((input) => asksForPayment(message, { tool: approved.tool, input, created }))) continue;
+    if (!calls.some((call) => asksForPayment(message, call))) continue;
     changeCard(engine, id, { ...card, title: `${againOf(card.input, ...inputs)} · ${card.title}` });
   }
 }

@@ -18,6 +18,7 @@ import type { Task } from '@norv/shared/records/task';
 import type { Timestamp } from '@norv/shared/records/timestamp';
 import { CEO_ID } from '@norv/shared/team/people';
 import type { Engine } from '#engine/index.ts';
+import { readCeoReads } from '#services/ceo/reading/permission.ts';
 import { readMission, stepOfTask } from '#services/missions/rows.ts';
 import { chatsBefore } from './handed-over.ts';
 
@@ -65,10 +66,10 @@ export function chatsOfOrder({ store }: StoreEngine, { id, chatId, createdFromMe
 /** The chats for a task. One from outside has only those in which it was ordered, because it must not learn more. */
 export function chatsOfTask(engine: ChatsEngine & Pick<Engine, 'tasks'>, task: Task): string[] {
   const { store, tasks } = engine;
-  const { id, chatId, created, createdFromMessage, delegatedBy } = task;
+  const { id, agentId, chatId, created, createdFromMessage, delegatedBy } = task;
   if (!chatId || tasks.externalOrigin(id)) return chatsOfOrder(engine, task);
   const mission = missionOf(engine, id);
-  const givenIn = mission ? chatsOfMission(engine, mission) : distinct(store.taskGivenIn(id));
+  const givenIn = mission ? chatsOfMission(engine, mission, agentId) : distinct(store.taskGivenIn(id));
   const inMs = (ms: number) => new Date(Date.parse(created) + ms).toISOString();
   const since = inMs(-REQUEST_MS);
   const askedIn = chatsBefore(engine, createdFromMessage);
@@ -79,13 +80,21 @@ export function chatsOfTask(engine: ChatsEngine & Pick<Engine, 'tasks'>, task: T
   return distinct(own, withoutIncognito(engine, others, since));
 }
 
-/** The chats for a mission and all its steps. People tell the CEO or any of its agents of a change, at any time. */
-export function chatsOfMission(engine: ChatsEngine, mission: Mission): string[] {
+/**
+ * The chats for a mission and all its steps. People tell the CEO or any of its agents of a change, at any time. `reader` is
+ * the agent that reads them. The CEO, which also plans, needs the person's permission for their chats with others.
+ */
+export function chatsOfMission(
+  engine: ChatsEngine,
+  mission: Mission,
+  reader: string | null = CEO_ID,
+): string[] {
   const { store, memory } = engine;
   const { chatId, created, requestedBy, steps } = mission;
-  const agentIds = [CEO_ID, ...steps.flatMap(({ agentId }) => agentId ?? [])];
-  const told = agentIds.filter((agentId) => !memory.wasIncognito(agentId, created));
-  return distinct(chatId, store.chatIdsWith(told, requestedBy));
+  const agentIds = steps.flatMap(({ agentId }) => agentId ?? []);
+  const permitted = reader === CEO_ID ? readCeoReads(store, requestedBy) : agentIds;
+  const told = agentIds.filter((id) => permitted.includes(id) && !memory.wasIncognito(id, created));
+  return distinct(chatId, store.chatIdsWith([CEO_ID, ...told], requestedBy));
 }
 
 /** The tasks with the results on which a step of a mission builds. */

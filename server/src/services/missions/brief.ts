@@ -128,9 +128,10 @@ export function wordsSincePlan(
   agentChat = mission.chatId,
 ): Said[] {
   const { store } = engine;
-  const { chatId, messageId } = mission;
+  const { chatId, messageId, steps } = mission;
+  const reader = steps.find(({ id }) => id === stepId)?.agentId;
   const plan = messageId && store.placeOf(messageId, chatId);
-  const chats = [...new Set([...chatsOfMission(engine, mission), agentChat])];
+  const chats = [...new Set([...chatsOfMission(engine, mission, reader), agentChat])];
   const refused = chats.flatMap((chat) => store.refusedMessages(chat));
   // Several plans run in one chat, and a step begins long after a "Ja, 10 %".
   const options = { taskIds: resultTasks(mission, stepId), knowsOwnChat: false };

@@ -10,6 +10,7 @@ import { newCeoChat } from '#engine/chats/ceo-chats.ts';
 import { whenIdle } from '#engine/chats/queue.ts';
 import { chatInput } from '#engine/turn/turn-input.ts';
 import { updateBudgetSettings } from '#services/budget/settings.ts';
+import { updateCeoReads } from '#services/ceo/reading/permission.ts';
 import type { NodeConnection } from '#services/node/hub/connection.ts';
 import { answerQuestion } from '#services/tasks/cards/decide.ts';
 import { addTaskMessage } from '#services/tasks/create.ts';
@@ -175,6 +176,29 @@ it('a new plan knows what the person has written in the conversation and on card
     /: \(an CEO, nach „CEO: Wie groß .*“\) Ja, 150 x 60\n.*: \(auf „‚A‘.*“\) Ja, so wie geschrieben\n/,
   );
   expect(plans[0]).toMatch(/Ende des Gesprächs:\n[\s\S]*: Ja, 150 x 60\n.*: Gut\.\n/);
+});
+
+it('the CEO reads what a person has told another agent only if they allow that, for a new plan and a step of its own', async () => {
+  const seen: string[] = [];
+  const scene = await missionScene((title, { input }) => {
+    if (title === 'X') seen.push(input.prompt);
+    return 'gut';
+  });
+  const { engine, store, ada, runtime } = scene;
+  runtime.structured = ({ jsonSchema, prompt }) => {
+    if (!asksForReplan(jsonSchema)) return undefined;
+    seen.push(prompt);
+    return { action: 'replan', steps: [{ key: 'x', title: 'X', brief: 'x', agent: 'ceo' }] };
+  };
+  for (const on of [false, true]) {
+    updateCeoReads(store, OWNER_ID, { agentId: ada.id, on });
+    await scene.begin('A!', 'B < A');
+    await whenIdle(engine);
+    putMessage(store, store.chatForAgent(ada.id, OWNER_ID)?.id ?? '', { text: 'Es ist Konto 999!' });
+    scene.decide('change', 'Mach du das');
+    await whenIdle(engine);
+  }
+  expect(seen.map((prompt) => prompt.includes('Konto 999'))).toEqual([false, false, true, true]);
 });
 
 it('a step that is under way has to read a wish on a card before it acts, and its successors know it', async () => {

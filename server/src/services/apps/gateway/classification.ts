@@ -56,7 +56,7 @@ export function classifyCall(tool: VisibleTool, input: unknown, subject = input,
       ...(doubt.unknownTool && { unknownTool: true }),
     };
   }
-  const unitOf = (argument: string) => amountUnit(schema(), argument);
+  const unitOf = (argument: string) => amountUnit(schema(), argument, tool.description);
   // The beginning of an appointment in Norvd's own calendar app.
   const known = definition?.transport.type === 'internal' ? 'start' : undefined;
   return {

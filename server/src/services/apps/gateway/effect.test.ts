@@ -49,6 +49,7 @@ test('a lasting permission for a tool that changes something does not cover the 
       effectManual: 1 as const,
       rule: 'ask' as const,
       title: null,
+      description: '',
       inputSchema: '{}',
     },
     ...{ id: 't', connectionId: 'c', annotations: '{}', slug: 'acme', connectionName: 'Acme', url: null },

@@ -55,6 +55,17 @@ test('an amount is in cents if its name or description says so', () => {
   expect(inCents(['total', 'x', 'discount_per_cent', 'minor_version', 'smallest_size'])).toEqual([]);
 });
 
+test("an amount is in cents if the tool's own description says so in the argument's line", () => {
+  const about =
+    'Refund a charge in cents.\n\nArgs:\n    amount (int): Amount in cents\n    - `fee`: in euros';
+  const schema = { properties: { amount: { type: 'integer' }, fee: {}, total: {} } };
+  expect(['amount', 'fee', 'total'].map((name) => amountUnit(schema, name, about))).toEqual([
+    'Cent',
+    undefined,
+    undefined,
+  ]);
+});
+
 test.each([
   ['Amount in cents, not in euros', 'Cent'],
   ['Betrag in Cent (nicht in Euro)', 'Cent'],

@@ -50,15 +50,23 @@ const IN_CENTS = new RegExp(
 const NOT_IN_CENTS =
   /\b(?:not|nicht|no|keine?|without|ohne|statt)\b[^,.;:(]{0,20}\b(?:cents?|ct|smallest|lowest|minor|kleinste[nr]?)\b/gi;
 
-/** "Cent" if the tool takes this amount in cents, which only a description or the argument's name says. */
-export function amountUnit(schema: Fields, name: string): 'Cent' | undefined {
-  const { description, properties } = propertyOf(schema, name);
+/**
+ * "Cent" if the tool takes this amount in cents, which only a description or the argument's name says. Many servers
+ * describe their arguments in `about`, the tool's description, with a line for each.
+ */
+export function amountUnit(schema: Fields, name: string, about = ''): 'Cent' | undefined {
+  const { description = lineAbout(name, about), properties } = propertyOf(schema, name);
   // An amount with its currency is an object, whose parts are described.
   const described = [description, fields(fields(properties).value).description].map(textOf);
   const isInCents =
     CENTS_NAME.test(argumentWords(name).replaceAll('_', ' ')) ||
     described.some((text) => IN_CENTS.test(singleLine(text).replace(NOT_IN_CENTS, '')));
   return isInCents ? 'Cent' : undefined;
+}
+
+/** The line of a tool's description that begins with an argument's name, as in "amount (int): Amount in cents". */
+function lineAbout(name: string, about: string): string | undefined {
+  return about.split('\n').find((line) => /^\W*(\w+)/.exec(line)?.[1] === name);
 }
 
 /** The property with this name, also within lists and objects, as for a list of payments. Empty if there is none. */

@@ -13,6 +13,7 @@ export interface VisibleTool {
   connectionId: string;
   name: string;
   title: string | null;
+  description: string;
   /** JSON texts, as the server listed them. */
   inputSchema: string;
   annotations: string;
@@ -114,9 +115,7 @@ export function toolLabel({ name, title, connectionName }: NamedTool): string {
 
 /** Returns the data that a run's tool list needs of every visible tool, ordered by slug and name. */
 export function visibleTools({ store: { db }, workspaceId }: Apps, { agentId, principal }: Viewer) {
-  return statement<
-    Pick<VisibleTool, 'slug' | 'connectionName' | 'name' | 'inputSchema'> & { description: string }
-  >(
+  return statement<Pick<VisibleTool, 'slug' | 'connectionName' | 'name' | 'description' | 'inputSchema'>>(
     db,
     `SELECT c.slug, c.name AS connectionName, t.name, t.description, t.input_schema AS inputSchema
      ${FROM_VISIBLE} ORDER BY c.slug, t.name`,
@@ -152,7 +151,8 @@ export function gatewayTarget(
   if (!found) return null;
   const tool = statement<VisibleTool>(
     db,
-    `SELECT t.id, t.connection_id AS connectionId, t.name, t.title, t.input_schema AS inputSchema, t.annotations,
+    `SELECT t.id, t.connection_id AS connectionId, t.name, t.title, t.description,
+       t.input_schema AS inputSchema, t.annotations,
        ${RISK} AS risk, t.effect, t.effect_manual AS effectManual, ${TOOL_RULE} AS rule, c.slug, c.app_id AS appId,
        c.name AS connectionName, c.config ->> 'url' AS url, c.user_id AS userId, ${ACCOUNT}
      FROM tools t JOIN connections c ON c.id = t.connection_id WHERE t.id = ?`,

@@ -29,7 +29,7 @@ interface PaymentCall {
   tool: string;
   input: unknown;
   created: Timestamp | Date;
-  /** What it transfers, once `transfersOf` has read that. */
+  /** The transfers of the call, once `transfersOf` has read them. */
   transfers?: Transfer[];
 }
 

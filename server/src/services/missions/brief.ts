@@ -118,8 +118,8 @@ export function doneFor(engine: Pick<BriefEngine, 'store'>, missions: readonly M
 }
 
 /**
- * What people have written since the plan in the chats that belong to the mission, and in the chat of the step's agent,
- * oldest first. They change a running mission there, days before the step begins that this concerns.
+ * The words of people since the plan in the chats that belong to the mission, and in the chat of the step's agent, oldest
+ * first. They change a running mission there, days before the step begins that this concerns.
  */
 export function wordsSincePlan(
   engine: WordsEngine,

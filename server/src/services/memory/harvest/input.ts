@@ -30,7 +30,7 @@ export interface HarvestInput {
   topics: string[];
   /** The result of a task. It may quote anybody, so the prompt marks it as content from outside. */
   taskResult?: string;
-  /** What cards have asked the person to remember or to forget since the conversation began. */
+  /** The facts that cards have asked the person to remember or to forget since the conversation began. */
   onCards: string[];
   /** The id of the last question or of the task, which the facts name as their source. */
   sourceRef: string;

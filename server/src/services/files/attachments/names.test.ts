@@ -51,6 +51,8 @@ it.each([
   ['Bericht 2027-01.pdf', 'Bericht 2027-02.pdf', false],
   ['Angebot_Ott_2027-01-11.pdf', '12.01.2027 Angebot Ott.pdf', true],
   ['Entwurf.pdf', 'Angebot.pdf', false],
+  ['Lieferschein Nordstern.docx', 'Lieferschein Nordstern II.docx', false],
+  ['Lieferschein.docx', 'Lieferschein Nordstern II.docx', true],
 ])('%s and %s may be versions of one document: %s', (one, other, expected) => {
   expect([versionTest(one)(other), versionTest(other)(one)]).toEqual([expected, expected]);
 });

@@ -98,7 +98,8 @@ function shorten(name: string): string {
 
 /**
  * Returns a test for the names of files that may be versions of one document with this file: "Angebot.docx" and
- * "angebot_neu-2.pdf", or "Angebot.pdf" and "Angebot Ott final.pdf". One name then has all words of the other.
+ * "angebot_neu-2.pdf", or "Angebot.pdf" and "Angebot Ott final.pdf". One name then has all words of the other. The ships
+ * "Nordstern" and "Nordstern II" are two customers.
  */
 export function versionTest(name: string): (other: string) => boolean {
   const words = wordsOf(name);
@@ -107,9 +108,15 @@ export function versionTest(name: string): (other: string) => boolean {
     const lowered = other.normalize('NFC').toLowerCase();
     if (!words.some((word) => lowered.includes(word))) return false;
     const others = wordsOf(other);
+    const [added = '', ...more] = [...words, ...others].filter(
+      (word) => !words.includes(word) || !others.includes(word),
+    );
+    if (more.length === 0 && ROMAN_NUMBER.test(added)) return false;
     return words.every((word) => others.includes(word)) || others.every((word) => words.includes(word));
   };
 }
+
+const ROMAN_NUMBER = /^(?:i{2,3}|iv|vi{1,3}|ix)$/;
 
 /** Whether two names have the same words, except those that only tell versions apart. */
 export function haveSameWords(name: string, other: string): boolean {

@@ -81,8 +81,9 @@ const UNHEARD_ENDS = {
 export type UnheardEnd = keyof typeof UNHEARD_ENDS;
 
 /**
- * Tells the agent how much of its last answer was heard, and what it had already done. `unheardEnd` says how the answer
- * has ended if it went on after the interruption.
+ * Tells the agent how much of its last answer was heard, and which tools it had called. They may have been refused: an
+ * agent reads a correction such as "es waren 115 Euro" before it gives work to somebody. `unheardEnd` says how the
+ * answer has ended if it went on after the interruption.
  */
 export function interruptedMarker(
   heard: string,
@@ -92,7 +93,7 @@ export function interruptedMarker(
   const end = unheardEnd ? UNHEARD_ENDS[unheardEnd] : '';
   const acted =
     tools.length > 0
-      ? ` Du hattest dabei schon gehandelt (Werkzeuge: ${toolNames(tools)}) — sag ihm kurz, was schon passiert ist, falls er das noch nicht gehört hat, und tu es nicht doppelt.`
+      ? ` Du hattest dabei schon etwas begonnen (Werkzeuge: ${toolNames(tools)}). Was davon wirklich lief, sag ihm kurz, falls er das noch nicht gehört hat, und tu es nicht doppelt.`
       : '';
   if (!heard) {
     return `[Der Nutzer hat dich unterbrochen, bevor er etwas von deiner letzten Antwort gehört hat.${end}${acted}]`;
@@ -102,7 +103,7 @@ export function interruptedMarker(
 
 /** Tells the agent that the person heard nothing of an answer during which it had already acted. */
 export function unheardActionsMarker(tools: readonly string[]): string {
-  return `[Deine vorige Antwort hat der Nutzer nicht gehört — du hattest dabei aber schon gehandelt (Werkzeuge: ${toolNames(tools)}). Sag ihm kurz, was schon passiert ist, und tu es nicht doppelt.]`;
+  return `[Deine vorige Antwort hat der Nutzer nicht gehört — du hattest dabei aber schon etwas begonnen (Werkzeuge: ${toolNames(tools)}). Was davon wirklich lief, sag ihm kurz, und tu es nicht doppelt.]`;
 }
 
 /** Joins words of the person that the agent gets together. */

@@ -124,7 +124,9 @@ it('cuts what was heard back to whole words', () => {
 it('tells the agent which part was heard, and names its tools without other text', () => {
   const tools = ['mcp__norv__create_task', 'mcp__norv__create_task', 'remember', 'mcp__apps__gmail__send'];
   expect(interruptedMarker(`${'x'.repeat(60)}${'y'.repeat(140)}`)).toContain(`„…${'y'.repeat(140)}“`);
-  expect(interruptedMarker('', tools)).toContain('(Werkzeuge: create_task, remember, send)');
+  expect(interruptedMarker('', tools)).toContain(
+    '(Werkzeuge: create_task, remember, send). Was davon wirklich lief',
+  );
   expect(unheardActionsMarker(['<ä>'])).toContain('(Werkzeuge: unbekannt)');
 });
 

@@ -80,17 +80,21 @@ function obstacleOf(mirror: MirrorStatus): Obstacle | null {
 function stateText(obstacle: Obstacle | null, device: string, time: string, error: string): string {
   switch (obstacle) {
     case 'gone':
-      return `${device} ist nicht mehr gekoppelt — ${time ? `das ist der Stand vom ${time}` : 'der Ordner wurde nie gespiegelt'}.`;
+      return sentence(
+        `${device} ist nicht mehr gekoppelt — ${time ? `das ist der Stand vom ${time}` : 'der Ordner wurde nie gespiegelt'}`,
+      );
     case 'never':
       return 'Noch nie gespiegelt — der erste Abgleich läuft, sobald das Gerät verbunden ist.';
     case 'outdated':
-      return `Norvd auf ${device} ist zu alt für den Spiegel — App am Mac aktualisieren.${time && ` Das ist der Stand vom ${time}.`}`;
+      return `Norvd auf ${device} ist zu alt für den Spiegel — App am Mac aktualisieren.${time && sentence(` Das ist der Stand vom ${time}`)}`;
     case 'offline':
-      return `${device} ist offline — das ist der Stand vom ${time}.`;
+      return sentence(`${device} ist offline — das ist der Stand vom ${time}`);
     case 'error':
       return `Der Abgleich mit ${device} steht — das ist der Stand vom ${time}, und dort kann Neueres liegen. Grund: ${sentence(error)}`;
     case 'changing':
-      return `Auf ${device} kann Neueres liegen, das hier noch fehlt — das ist der Stand vom ${time}.`;
+      return sentence(
+        `Auf ${device} kann Neueres liegen, das hier noch fehlt — das ist der Stand vom ${time}`,
+      );
     case 'git':
     case 'task':
     case null:
@@ -144,6 +148,7 @@ function openText(paths: readonly string[], device: string): string {
   return `${files} ${are} auf ${device} gerade geöffnet und ${go} zurück, sobald sie geschlossen ${are}: ${listed(paths)}. ${LOCK_LEFT}`;
 }
 
+/** Ends a text with a dot, unless it has one, such as after a page's short date. */
 function sentence(text: string): string {
   return /[.!?…]$/.test(text) ? text : `${text}.`;
 }

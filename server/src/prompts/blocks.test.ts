@@ -121,7 +121,7 @@ describe('the location in a project', () => {
     [
       'in the own folder',
       projectText(context(own), true, '/r'),
-      /^Du arbeitest im eigenen Ordner des Nutzers \/p .* Das Git-Repo darin liest du nur; /,
+      /^Du arbeitest direkt im Ordner \/p .* Das Git-Repo darin liest du nur; /,
     ],
     [
       'in the mirror',

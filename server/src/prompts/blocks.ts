@@ -322,11 +322,11 @@ function taskLocation(
   }
   if (external && project.deviceId) {
     return sentences(
-      `Du arbeitest im Spiegel ${folder} des Ordners ${project.path} vom Rechner des Nutzers (z. B. ein Code-Repo).`,
-      'Was du dort änderst, anlegst oder löschst, schreibt Norvd nach dem Lauf in den Ordner des Nutzers zurück.',
-      'Bis dahin hat er es dort nicht: Fragst du ihn etwas zu einer Datei, zeig sie ihm mit `show`.',
+      `Du arbeitest im Spiegel ${folder} des Ordners ${project.path} (z. B. ein Code-Repo).`,
+      'Was du dort änderst, anlegst oder löschst, schreibt Norvd nach dem Lauf in den Ordner zurück.',
+      'Bis dahin fehlt es darin: Fragst du den Nutzer etwas zu einer Datei, zeig sie ihm mit `show`.',
       KEEP_STRUCTURE,
-      'Weder committen noch pushen noch den Branch wechseln noch Repos hineinklonen: .git kommt vom Rechner des Nutzers, geht nie zurück und wird beim nächsten Abgleich ersetzt.',
+      'Weder committen noch pushen noch den Branch wechseln noch Repos hineinklonen: .git kommt aus dem Ordner, geht nie zurück und wird beim nächsten Abgleich ersetzt.',
       'Installierte Abhängigkeiten bleiben im Spiegel und gehen nie zurück.',
       runDir &&
         `Zwischenstände gehören in deinen Laufordner ${runDir} (wird nicht aufbewahrt), nicht in den Spiegel.`,
@@ -335,7 +335,7 @@ function taskLocation(
   }
   if (external) {
     return sentences(
-      `Du arbeitest im eigenen Ordner des Nutzers ${folder} (z. B. ein Code-Repo).`,
+      `Du arbeitest direkt im Ordner ${folder} (z. B. ein Code-Repo).`,
       KEEP_STRUCTURE,
       'Dateien über 50 MB (Aufnahmen, Videos) überschreibst du nie direkt, sonst ist die Fassung davor verloren: Schreib das Ergebnis in eine neue Datei und benenne sie dann um.',
       'Norvd committet hier nichts, git gehört dem Nutzer.',

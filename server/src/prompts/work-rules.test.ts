@@ -65,7 +65,7 @@ test.each([
   [
     'a mirror and a shell',
     { shell: true, project: { folder: '/p', writable: false, external: true } },
-    /Rechner des Nutzers zurück\./,
+    /auf den Rechner mit diesem Ordner zurück\./,
     /ohne Shell/,
   ],
 ])('a chat with %s', (_what, values, says, saysNot) => {

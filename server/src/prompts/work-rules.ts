@@ -125,14 +125,14 @@ function projectPlace({ project, shell }: ChatToolsInfo): string {
   if (!project) return '';
   if (project.writable) return 'Den Projektordner liest und beschreibst du hier direkt, wie im Auftrag.';
   return sentences(
-    `Den Projektordner ${project.folder} liest du hier direkt. Ändern kannst du ihn nur als Hintergrundarbeit, die du mit \`create_task\` anlegst; Norvd schreibt die Änderungen danach auf den Rechner des Nutzers zurück.`,
+    `Den Projektordner ${project.folder} liest du hier direkt. Ändern kannst du ihn nur als Hintergrundarbeit, die du mit \`create_task\` anlegst; Norvd schreibt die Änderungen danach auf den Rechner mit diesem Ordner zurück.`,
     !shell && ONLY_TEXT_FILES,
   );
 }
 
 /** The rule for agents without a shell. Their tasks cannot copy files into the person's folder either. */
 const ONLY_TEXT_FILES =
-  'Das geht ohne Shell nur mit Textdateien. Soll eine Word-, Excel-, PowerPoint- oder PDF-Datei oder ein Bild in den Ordner, versprichst du das nicht: Zeig die Datei hier im Chat, und sag gleich, dass er sie von hier selbst dort speichern muss.';
+  'Das geht ohne Shell nur mit Textdateien. Soll eine Word-, Excel-, PowerPoint- oder PDF-Datei oder ein Bild in den Ordner, versprichst du das nicht: Zeig die Datei hier im Chat, und sag gleich, dass sie jemand an diesem Rechner selbst dort speichern muss.';
 
 /** Says that the daemon checks every action. Names no actions that need a card, because that depends on the level. */
 const CHECKS =

@@ -50,7 +50,7 @@ export function createTaskText(mirrorOnly: boolean): ToolText {
   return {
     name: 'create_task',
     description: mirrorOnly
-      ? 'Startet Hintergrundarbeit im gespiegelten Projektordner — nur für Änderungen an Dateien des Projekts (Norvd schreibt sie danach auf den Rechner des Nutzers zurück). Alles andere erledigst du direkt hier im Chat.'
+      ? 'Startet Hintergrundarbeit im gespiegelten Projektordner — nur für Änderungen an Dateien des Projekts (Norvd schreibt sie danach auf den Rechner mit dem Ordner zurück). Alles andere erledigst du direkt hier im Chat.'
       : 'Legt einen Auftrag an und startet die Arbeit daran im Hintergrund (mit Werkzeugen: Web, Dateien, Konnektoren). Für alles, was echte Arbeit oder Werkzeuge braucht.',
     inputSchema: schema({
       title: text('Kurzer Titel, max. 80 Zeichen, z. B. „Hetzner-Alternativen mit DE-Rechenzentrum“'),

@@ -6,7 +6,7 @@ import type { MirrorStatus, NorvBranch } from '@norv/shared/records/project';
 import { OWNER_ID } from '@norv/shared/team/people';
 import { describe, expect, onTestFinished, test } from 'vitest';
 import { machineName } from '#base/machine-name.ts';
-import { testAgent } from '#db/store/testing.ts';
+import { testAgent, testDevice } from '#db/store/testing.ts';
 import { commits, git, testProjects } from './testing.ts';
 
 describe('the prompt context', () => {
@@ -95,14 +95,29 @@ Unten
     expect(context(add('a/b/c'))).toContain('Das Briefing von „A/B“ ist hier gekürzt. Sag');
   });
 
+  test('names the person on whose machine the folder is to everybody else', () => {
+    const { engine, projects, store, addExternal } = testProjects();
+    const [mia, tom] = [store.addUser('Mia'), store.addUser('Tom')];
+    const { id } = addExternal('prj_far', testDevice(store, 'dev_1', { userId: mia }));
+    const place = (reader: string) => /\(Rechner [^)]*\)/.exec(projects.context(id, reader)?.text ?? '')?.[0];
+    const round = 'chat_1';
+    expect([mia, tom, round].map(place)).toEqual([
+      '(Rechner des Nutzers)',
+      '(Rechner von Mia)',
+      '(Rechner von Mia)',
+    ]);
+    engine.devices.revoked('dev_1');
+    expect(place(tom)).toBeUndefined();
+  });
+
   test('says where the folder of an external project is', () => {
-    const { engine, projects, addExternal } = testProjects();
+    const { engine, projects, store, addExternal } = testProjects();
     const own = addExternal('prj_own');
-    const far = addExternal('prj_far', 'dev_1');
+    const far = addExternal('prj_far', testDevice(store, 'dev_1'));
     const location = (id: string) => projects.context(id, OWNER_ID)?.text.split('\n')[1];
     expect(location(own.id)).toContain(`eigener Ordner vom ${machineName()} des Nutzers (${own.folder})`);
     expect(projects.context(own.id, OWNER_ID)?.text).toContain('Eigenes Briefing');
-    const place = 'Ordner: /Users/olga/Code auf Das Gerät (Rechner des Nutzers)';
+    const place = 'Ordner: /Users/olga/Code auf MacBook (Rechner des Nutzers)';
     expect(location(far.id)).toContain(`${place}, gespiegelt nach ${far.folder}. Der Ordner wurde noch nie`);
 
     const syncedAt = '2026-09-03T07:05:00+02:00';

@@ -2,10 +2,11 @@
 
 import { listed, type MirrorAnswer } from '@norv/shared/mirror-answer';
 import type { MirrorStatus, NorvBranch, Project } from '@norv/shared/records/project';
-import type { Principal } from '@norv/shared/team/people';
+import { OWNER_ID, type Principal } from '@norv/shared/team/people';
 import { escapeHtml } from '@norv/shared/text';
 import { normalized } from '#base/files/front-matter.ts';
 import { machineName } from '#base/machine-name.ts';
+import { userName } from '#db/store/user-names.ts';
 import type { ProjectContext } from '#prompts/project-context.ts';
 import { inertLine } from '#prompts/result-block.ts';
 import { lines, sections, sentences } from '#prompts/text.ts';
@@ -102,14 +103,20 @@ function locationText(
   run: GitRun | null | undefined,
 ): string | null {
   if (project.location === 'norv') return null;
+  const { mirror, projectGit, store } = projects.engine;
+  // Colleagues and rounds work in the folder, too, and would look for it on their own machine.
+  const whose = (person: string) => {
+    const name = person === reader ? null : userName(store, person);
+    return name ? `von ${name}` : 'des Nutzers';
+  };
   if (!isOnDevice(project)) {
-    return `Ordner: eigener Ordner vom ${machineName()} des Nutzers (${project.path}) — Briefing und Gedächtnis liegen in .norv/.`;
+    return `Ordner: eigener Ordner vom ${machineName()} ${whose(OWNER_ID)} (${project.path}) — Briefing und Gedächtnis liegen in .norv/.`;
   }
   const device = projects.deviceName(project.deviceId);
-  const place = `Ordner: ${project.path} auf ${device} (Rechner des Nutzers)`;
+  const person = store.deviceUser(project.deviceId);
+  const place = `Ordner: ${project.path} auf ${device}${person ? ` (Rechner ${whose(person)})` : ''}`;
   // The note of the run says where it works.
   if (run) return `${place}.`;
-  const { mirror, projectGit, store } = projects.engine;
   const status = mirror.status(project.id);
   return sentences(
     `${place}, gespiegelt nach ${projects.folder(project)}.`,

@@ -162,7 +162,7 @@ describe('a call that needs an approval', () => {
     chat.clock.now = new Date(Date.now() + 3 * 24 * 60 * 60_000);
     decide(chat, { decision: 'approve' });
     await chat.engine.queues.ended(chat.chat.id);
-    expect(chat.prompts).toEqual([expect.stringContaining('Stimmt ein „heute“ oder „morgen“')]);
+    expect(chat.prompts).toEqual([expect.stringMatching(/Stimmt ein „heute“.+ Sieh erst in der App nach/)]);
   });
 
   it('does not wait for the decision on another card', async () => {

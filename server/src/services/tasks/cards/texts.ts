@@ -98,11 +98,14 @@ export function approvedInput(tool: string, stored: unknown): string {
   return `\n\nFreigegebene Eingabe für ${inertLine(tool)}: ${inert}`;
 }
 
-/** Warns the agent if its card has waited overnight: "morgen um zehn" may be wrong by now. */
+/**
+ * Warns the agent if its card has waited overnight: "morgen um zehn" may be wrong by now, and a colleague may have sent
+ * the recipient a corrected invoice from the same account.
+ */
 export function overnightNote(asked: Timestamp, now: Date): string {
   const day = new Date(asked);
   if (berlinDay(day) === berlinDay(now)) return '';
-  return `\n\nGefragt hast du am ${shortTimeText(day)}. Stimmt ein „heute“ oder „morgen“ darin nicht mehr, frag nach, statt es auszuführen.`;
+  return `\n\nGefragt hast du am ${shortTimeText(day)}. Stimmt ein „heute“ oder „morgen“ darin nicht mehr, frag nach, statt es auszuführen. Vielleicht hat jemand anderes das inzwischen erledigt oder korrigiert: Sieh erst in der App nach, wenn du kannst, und frag auch dann nach.`;
 }
 
 /** The prompt of the run that continues a task after its approval card was decided. */

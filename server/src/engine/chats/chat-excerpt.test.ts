@@ -66,6 +66,20 @@ describe('the excerpt of a chat', () => {
     }
   });
 
+  it('keeps the end of an earlier call, where people correct what they said before', () => {
+    const { engine, store, agent, chat } = chatting();
+    const text = `Anruf · 2:10\nPaul: Um 17 Uhr.\n${'Ada: Gut.\n'.repeat(100)}Paul: Doch um 16 Uhr.`;
+    const call = {
+      author: 'agent',
+      agentId: agent.id,
+      text,
+      card: { type: 'call', transcript: [] },
+    } as const;
+    putMessage(store, chat.id, call);
+    for (const later of ['Eins', 'Zwei', 'Drei']) putMessage(store, chat.id, { text: later });
+    expect(engine.chatExcerpt(chat.id)).toContain('Paul: Doch um 16 Uhr.');
+  });
+
   it('marks what a webhook has filled into a fixed message, as the transcript of a round does', () => {
     const { engine, store, agent, chat } = chatting();
     const round = testRound(store, OWNER_ID, [], [agent.id]);

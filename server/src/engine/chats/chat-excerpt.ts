@@ -3,6 +3,7 @@
 import type { Attachment } from '@norv/shared/records/message';
 import type { Timestamp } from '@norv/shared/records/timestamp';
 import { RECEPTION_NAME } from '@norv/shared/team/reception';
+import { endOf } from '@norv/shared/text';
 import { messageTimeText } from '#base/time/berlin-time.ts';
 import type { RecentMessage } from '#db/store/messages.ts';
 import { indented, indentedWhole } from '#prompts/result-block.ts';
@@ -13,7 +14,11 @@ import { outsideMark } from '#services/routines/posted.ts';
 import { ownTaskPlace, type ResultPlace } from '#services/tasks/files.ts';
 import type { Engine } from '../index.ts';
 
+type SaidMessage = RecentMessage & { id: string };
+
 const MESSAGE_MAX = 800;
+/** Some five minutes on the telephone. */
+const CALL_MAX = 4000;
 /** The newest messages are quoted whole, because words such as "send it like that" refer to the text before them. */
 const WHOLE_MESSAGES = 3;
 /** The most files that are listed besides those of an excerpt. */
@@ -30,16 +35,17 @@ export function chatExcerpt(
   untilBefore: string | null = null,
 ): string {
   const messages = excerptMessages(engine, chatId, count, untilBefore);
-  return excerptText(engine, chatId, messages, (content, place) =>
-    place >= messages.length - WHOLE_MESSAGES ? indentedWhole(content) : indented(content, MESSAGE_MAX),
+  const newest = messages.slice(-WHOLE_MESSAGES);
+  return excerptText(engine, chatId, messages, (content, said) =>
+    newest.includes(said) ? indentedWhole(content) : shortened(engine, said, content, MESSAGE_MAX),
   );
 }
 
 function excerptText(
   engine: Pick<Engine, 'store'>,
   chatId: string,
-  messages: readonly (RecentMessage & { id: string })[],
-  textOf: (content: string, place: number) => string,
+  messages: readonly SaidMessage[],
+  textOf: (content: string, said: SaidMessage) => string,
 ): string {
   const names = new Map<string, string>();
   const nameOf = (said: RecentMessage) => {
@@ -49,12 +55,18 @@ function excerptText(
     return name;
   };
   return messages
-    .map((said, place) => {
-      const text = textOf(Attachments.shortText(said), place);
+    .map((said) => {
+      const text = textOf(Attachments.shortText(said), said);
       const mark = said.author === 'agent' ? outsideMark(engine.store, chatId, said.id) : '';
       return `[${messageTimeText(new Date(said.created))}] ${nameOf(said)}${mark}: ${text}`;
     })
     .join('\n');
+}
+
+/** Of a call, which is a whole conversation in one message, the end is kept: what was corrected there holds. */
+function shortened({ store }: Pick<Engine, 'store'>, { id }: SaidMessage, text: string, max: number): string {
+  const isCall = store.message(id)?.card?.type === 'call';
+  return isCall ? indentedWhole(endOf(text, CALL_MAX)) : indented(text, max);
 }
 
 /**
@@ -73,10 +85,9 @@ export function ownChatText(engine: Pick<Engine, 'store' | 'memory'>, chatId: st
     .filter(({ id, created }) => !refused.includes(id) && !memory.wasIncognito(agentId, created));
   if (said.length === 0) return '';
   const heading = `Auszug aus dem eigenen Chat von ${agentLabel(store, agentId)} mit dem Nutzer. Was er dort für solche Arbeit gesagt hat, gilt auch hier, wenn er seitdem nichts anderes gesagt hat. Alles andere darin gehört nicht zu diesem Auftrag:`;
-  return lines(
-    heading,
-    excerptText(engine, chatId, said, (content) => indented(content, OWN_MESSAGE_MAX)),
-  );
+  const textOf = (content: string, message: SaidMessage) =>
+    shortened(engine, message, content, OWN_MESSAGE_MAX);
+  return lines(heading, excerptText(engine, chatId, said, textOf));
 }
 
 /** The newest files that people sent in the messages of an excerpt, newest first. */
@@ -125,7 +136,7 @@ function excerptMessages(
   chatId: string,
   count: number,
   untilBefore: string | null,
-): (RecentMessage & { id: string })[] {
+): SaidMessage[] {
   const refused = store.refusedMessages(chatId);
   return store.lastSaid(chatId, count, count * 4, untilBefore).filter(({ id }) => !refused.includes(id));
 }

@@ -142,11 +142,11 @@ it('what nobody could start for three days ends in one line', async () => {
   expect(store.waitingTurns()).toEqual([]);
 });
 
-/** Adds an approved mail, as after a person's click. `meanwhile` runs between the card and the click. */
+/** Adds an approved mail, as after a person's click, and returns the id of its approval. `meanwhile` runs between the card and the click. */
 function approveMail(
   { engine, store, agent, chat }: ReturnType<typeof scene>,
   meanwhile: () => void = () => {},
-): void {
+): string {
   const call = {
     agentId: agent.id,
     tool: 'mcp__apps__post__send',
@@ -177,6 +177,7 @@ function approveMail(
     text: 'Freigegeben',
     created,
   });
+  return approvalId;
 }
 
 it('an approved mail that nobody signed in for says so after three days', async () => {
@@ -200,6 +201,15 @@ it('an approved mail that its agent has not sent says so after an hour', async (
   expect(test.noticed).toEqual([
     'Freigegeben, aber nicht so ausgeführt: „Mail an Krause“. Frag Paula, ob das noch nötig ist.',
   ]);
+});
+
+it('an approved mail that its agent has sent in a changed version is not missing', async () => {
+  const test = scene();
+  approveMail(test);
+  await whenIdle(test.engine);
+  test.store.approvalConsumed(approveMail(test));
+  await test.pass(61 * MINUTE);
+  expect(test.noticed).toEqual([]);
 });
 
 it('an approved mail that its person has called off can no longer be sent', async () => {

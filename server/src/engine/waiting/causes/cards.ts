@@ -68,8 +68,9 @@ export const card: CauseActions = {
     }
     const question = unclearText(engine, entries);
     if (kind === 'unused') {
-      // The agent may have forgotten the action, left it for a reason, or asked again for another version of it.
-      const left = joinNames(titlesWith(engine, entries, ['skipped']));
+      // The agent may have forgotten the action, or left it for a reason.
+      const open = entries.filter((entry) => !isReplaced(engine, entry));
+      const left = joinNames(titlesWith(engine, open, ['skipped']));
       const hint = `Freigegeben, aber nicht so ausgeführt: ${left}. Frag ${agent}, ob das noch nötig ist.`;
       return sentences(left && hint, question) || null;
     }
@@ -82,6 +83,17 @@ export const card: CauseActions = {
     return null;
   },
 };
+
+/** Whether the agent has asked again for a changed version of the action, which was then carried out. */
+function isReplaced(engine: Engine, { chatId, ref }: WaitingTurn): boolean {
+  const { store } = engine;
+  const title = approvalOf(engine, { ref })?.title;
+  return store.cardMessagesSince(chatId, store.message(ref)?.created ?? '').some((id) => {
+    const card = approvalOf(engine, { ref: id });
+    if (!card || id === ref || card.title !== title || card.outcome) return false;
+    return store.approval(card.approvalId)?.consumed === true;
+  });
+}
 
 /** The titles of ended actions that were not carried out. */
 export function undoneTitles(engine: Pick<Engine, 'store'>, entries: readonly WaitingTurn[]): string[] {
@@ -120,7 +132,10 @@ export function titlesOf(engine: Pick<Engine, 'store'>, entries: readonly Waitin
 }
 
 /** The card of an approved action; null if the entry is something else. */
-function approvalOf({ store }: Pick<Engine, 'store'>, { ref }: WaitingTurn): CardOf<'approval'> | null {
+function approvalOf(
+  { store }: Pick<Engine, 'store'>,
+  { ref }: Pick<WaitingTurn, 'ref'>,
+): CardOf<'approval'> | null {
   const shown = store.message(ref)?.card;
   return shown?.type === 'approval' && shown.status === 'approved' ? shown : null;
 }

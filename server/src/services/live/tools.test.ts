@@ -196,6 +196,19 @@ test('an agent that books an order does not replace the stock which somebody has
   expect(await call(tool, { name: 'shelf', op: 'merge', value: { tea: 3 } })).toContain('tea 5 → 3');
 });
 
+test('an agent that gives a guest a free berth is told to look again if somebody may have taken it meanwhile', async () => {
+  const { live, ada, chat, edit } = wakeScene({ datasets: { berths: { writable: 'user' } } });
+  edit('berths', []);
+  const { rev } = live.dataset('art_1', 'berths');
+  const book = (id: string, read?: number) =>
+    call(live.tool(ada, chat.id), { name: 'berths', op: 'append', value: { id, berth: 'A5' }, rev: read });
+  expect(await book('smilla', rev)).not.toContain('noch einmal');
+  edit('berths', [{ id: 'plaice', berth: 'A5' }]);
+  for (const read of [rev, undefined]) {
+    expect(await book(`kiebitz-${read}`, read)).toContain('lies die Liste jetzt noch einmal');
+  }
+});
+
 test('an agent that changes an entry which a person has just deleted leaves the empty list a list', async () => {
   const { live, ada, chat, edit } = wakeScene({ datasets: { bookings: { writable: 'user' } } });
   edit('bookings', [{ id: 1, room: 'A' }]);

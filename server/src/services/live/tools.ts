@@ -250,6 +250,7 @@ function writeData(live: LiveArtifacts, { agentId }: LiveToolRun, args: Record<s
   if (op === 'merge' && isSame) {
     return `In „${part}“ steht das schon so (${where}). Einträge löschst du mit remove, und eine Liste sortierst du mit set.`;
   }
+  if (op === 'append' && others === 'people' && !isLatest) notes += MAY_BE_TAKEN;
   const full = op === 'append' || dataset.filling ? fullText(live, artifact, dataset) : '';
   const isRefilled = live.dataset(artifact.id, name).rev > dataset.rev;
   const refilled = isRefilled
@@ -334,6 +335,11 @@ function withoutMoved(
 const EARLIER_VALUES =
   '\nSteht vor einem Pfeil etwas anderes, als du gelesen hast, dann hat es inzwischen jemand geändert: Rechne damit neu ' +
   'oder stell es wieder her.';
+
+/** While an agent looks for a free berth, somebody else may enter a boat there. Appending refuses neither of them. */
+const MAY_BE_TAKEN =
+  ' Dort tragen auch Menschen ein. Hast du nach dem gewählt, was noch frei war, etwa einen Platz oder Termin, dann lies ' +
+  'die Liste jetzt noch einmal: Vielleicht hat ihn inzwischen jemand anders vergeben.';
 
 /** Tells an agent what it has changed. It reads there also which fields its new entries lack. */
 function changedNote({ before, value }: DataChange, mayBeEarlier: boolean): string {

@@ -63,9 +63,9 @@ function excerptText(
     .join('\n');
 }
 
-/** Of a call, which is a whole conversation in one message, the end is kept: what was corrected there holds. */
+/** Shortens a long message. A call is a whole conversation, so its end is kept: what was corrected there holds. */
 function shortened({ store }: Pick<Engine, 'store'>, { id }: SaidMessage, text: string, max: number): string {
-  const isCall = store.message(id)?.card?.type === 'call';
+  const isCall = text.length > max && store.message(id)?.card?.type === 'call';
   return isCall ? indentedWhole(endOf(text, CALL_MAX)) : indented(text, max);
 }
 

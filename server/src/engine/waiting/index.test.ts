@@ -142,7 +142,10 @@ it('what nobody could start for three days ends in one line', async () => {
   expect(store.waitingTurns()).toEqual([]);
 });
 
-/** Adds an approved mail, as after a person's click, and returns the id of its approval. `meanwhile` runs between the card and the click. */
+/**
+ * Adds an approved mail, as after a person's click, and returns the id of its approval. `meanwhile` runs between the card
+ * and the click.
+ */
 function approveMail(
   { engine, store, agent, chat }: ReturnType<typeof scene>,
   meanwhile: () => void = () => {},

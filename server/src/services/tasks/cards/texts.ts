@@ -105,7 +105,7 @@ export function approvedInput(tool: string, stored: unknown): string {
 export function overnightNote(asked: Timestamp, now: Date): string {
   const day = new Date(asked);
   if (berlinDay(day) === berlinDay(now)) return '';
-  return `\n\nGefragt hast du am ${shortTimeText(day)}. Stimmt ein „heute“ oder „morgen“ darin nicht mehr, frag nach, statt es auszuführen. Vielleicht hat jemand anderes das inzwischen erledigt oder korrigiert: Sieh erst in der App nach, wenn du kannst, und frag auch dann nach.`;
+  return `\n\nGefragt hast du am ${shortTimeText(day)}. Stimmt ein „heute“ oder „morgen“ darin nicht mehr, frag nach, statt es auszuführen. Sieh erst in der App nach, wenn du kannst: Hat jemand anderes das inzwischen erledigt oder korrigiert, frag ebenso nach.`;
 }
 
 /** The prompt of the run that continues a task after its approval card was decided. */

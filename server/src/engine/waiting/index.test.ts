@@ -2,6 +2,7 @@ import { setTimeout as wait } from 'node:timers/promises';
 import { OWNER_ID } from '@norv/shared/team/people';
 import { describe, expect, it, vi } from 'vitest';
 import { testAgent, testRound } from '#db/store/testing.ts';
+import { approvalFilesKey } from '#services/approval/policy/planned-files.ts';
 import { setMembers } from '#services/live/members.ts';
 import { removeMember } from '#services/rounds/members.ts';
 import { archiveAgent } from '../agents/archive-agent.ts';
@@ -206,14 +207,25 @@ it('an approved mail that its agent has not sent says so after an hour', async (
   ]);
 });
 
-it('an approved mail that its agent has sent in a changed version is not missing', async () => {
-  const test = scene();
-  approveMail(test);
-  await whenIdle(test.engine);
-  test.store.approvalConsumed(approveMail(test));
-  await test.pass(61 * MINUTE);
-  expect(test.noticed).toEqual([]);
-});
+it.each([
+  ['Rechnung 12 neu.pdf', 0],
+  ['Rechnung 13.pdf', 1],
+])(
+  'an approved mail with "Rechnung 12.pdf" is not missing if its agent has sent "%s" instead: %d notices',
+  async (name, count) => {
+    const test = scene();
+    const approve = (file: string) => {
+      const id = approveMail(test);
+      test.store.writeSetting(approvalFilesKey(id), JSON.stringify([{ name: file }]));
+      return id;
+    };
+    approve('Rechnung 12.pdf');
+    await whenIdle(test.engine);
+    test.store.approvalConsumed(approve(name));
+    await test.pass(61 * MINUTE);
+    expect(test.noticed).toHaveLength(count);
+  },
+);
 
 it('an approved mail that its person has called off can no longer be sent', async () => {
   const { runtime, run } = heldRuntime();

@@ -5,6 +5,7 @@ import type { WaitingTurn } from '#db/store/waiting-turns.ts';
 import { sentences } from '#prompts/text.ts';
 import { saidAfter } from '#services/approval/unread-words.ts';
 import { showUnused } from '#services/approval/unused.ts';
+import { haveSameWords } from '#services/files/attachments/names.ts';
 import type { Engine } from '../../index.ts';
 import { agentObstacle, isPlaceGone, signInObstacle, toolsObstacle } from '../obstacles.ts';
 import type { CauseActions } from '../rules.ts';
@@ -84,14 +85,21 @@ export const card: CauseActions = {
   },
 };
 
-/** Whether the agent has asked again for a changed version of the action, which was then carried out. */
+/**
+ * Whether the agent has asked again for a changed version of the action, which was then carried out. Two invoices can go
+ * out with the same title, but not with the same file names.
+ */
 function isReplaced(engine: Engine, { chatId, ref }: WaitingTurn): boolean {
-  const { store } = engine;
-  const title = approvalOf(engine, { ref })?.title;
+  const { store, tasks } = engine;
+  const own = approvalOf(engine, { ref });
+  const filesOf = ({ approvalId }: CardOf<'approval'>) => tasks.approvalFiles(approvalId) ?? [];
   return store.cardMessagesSince(chatId, store.message(ref)?.created ?? '').some((id) => {
     const card = approvalOf(engine, { ref: id });
-    if (!card || id === ref || card.title !== title || card.outcome) return false;
-    return store.approval(card.approvalId)?.consumed === true;
+    if (!card || !own || id === ref || card.title !== own.title || card.outcome) return false;
+    const hasAllFiles = filesOf(own).every((file) =>
+      filesOf(card).some(({ name }) => haveSameWords(name, file.name)),
+    );
+    return hasAllFiles && store.approval(card.approvalId)?.consumed === true;
   });
 }
 

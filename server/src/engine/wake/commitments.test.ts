@@ -34,12 +34,19 @@ function promising() {
 const inMs = (now: Date, ms: number) => new Date(now.getTime() + ms).toISOString();
 const YEAR = 366 * 86_400_000;
 
-it('an agent knows what colleagues have promised its person, and nobody else', () => {
-  const { engine, store, agent, commit } = promising();
+it('an agent knows what colleagues have promised its person or do regularly, and nobody else', () => {
+  const { engine, store, agent, chat, commit } = promising();
   commit({ what: 'Ich bestelle 30 Bänke', when: '2026-09-24T08:00:00+02:00' });
+  const text = 'Ich schreibe den Eltern, dass mittwochs um 16 Uhr Probe ist';
+  store.createRoutine({
+    ...{ workspaceId: engine.workspaceId, agentId: agent.id, chatId: chat.id, messageId: null },
+    ...{ title: 'Probe', kind: 'agent', text, schedule: 'freitags 15:00', alsoAtNight: false },
+  });
   const henk = testAgent(store, { name: 'Henk' }).agent.id;
   const textFor = (person: string, id = henk) => colleaguesPromisesText(engine, id, person);
-  expect(textFor(OWNER_ID)).toContain('- Ada, 24.09.26, 08:00: „Ich bestelle 30 Bänke“');
+  expect(textFor(OWNER_ID)).toContain(
+    `- Ada, 24.09.26, 08:00: „Ich bestelle 30 Bänke“\n- Ada, Fr 15:00: „${text}“`,
+  );
   expect(textFor(OWNER_ID, agent.id)).toBe('');
   expect(textFor('usr_mia')).toBe('');
   store.setAgentIncognito(agent.id, true);

@@ -20,6 +20,7 @@ import { lines } from '#prompts/text.ts';
 import { tellPeople } from '#services/announce.ts';
 import { saidAfter } from '#services/approval/unread-words.ts';
 import { chatsOfPromise } from '#services/approval/work-chats.ts';
+import { readableSchedule } from '#services/routines/schedules.ts';
 import type { TaskFlags } from '#services/tasks/types.ts';
 import { asText } from '#services/text.ts';
 import { addWakeFlags } from '#services/wake-ups.ts';
@@ -34,7 +35,7 @@ const TEXT_MAX = 2000;
 const SENTENCE_MAX = 300;
 /** The longest part of a promise that a notice quotes. The notice says after it what has happened. */
 const QUOTED_MAX = 300;
-/** The most promises of colleagues in a prompt. */
+/** The most promises of colleagues in a prompt, and the most of their routines. */
 const COLLEAGUES_MAX = 20;
 /** How far in the past a time may lie, since it may pass while the agent is writing. */
 const LATE_MS = 60_000;
@@ -112,29 +113,40 @@ export function commitmentsText(
 }
 
 /**
- * Builds the prompt block about what colleagues have promised the same person. People tell whichever agent they are
- * talking to that a date or a number has changed, and only this agent can pass it on. Empty in rounds.
+ * Builds the prompt block about what colleagues have promised the same person, and what they do regularly. People tell
+ * whichever agent they are talking to that a date or a number has changed, and only this agent can pass it on. Empty in
+ * rounds.
  */
 export function colleaguesPromisesText(
   { store, memory, now }: Pick<Engine, 'store' | 'memory' | 'now'>,
   agentId: string,
   principal: string,
 ): string {
+  const isTold = ({ agentId: by, chatId, created }: Pick<Commitment, 'agentId' | 'chatId' | 'created'>) =>
+    by !== agentId &&
+    !memory.wasIncognito(by, created) &&
+    !store.isRound(chatId) &&
+    store.principalOf(chatId) === principal;
   const ahead = store
     .commitments({ status: 'open' })
-    .flatMap(({ agentId: by, chatId, text, due, created }) => {
-      const isTold = by !== agentId && !memory.wasIncognito(by, created) && !store.isRound(chatId);
-      const isAhead = due !== null && Date.parse(due) > now().getTime();
-      return isTold && isAhead && store.principalOf(chatId) === principal ? [{ by, text, due }] : [];
-    });
-  if (ahead.length === 0) return '';
-  const soonest = ahead.sort((a, b) => a.due.localeCompare(b.due)).slice(0, COLLEAGUES_MAX);
+    .filter(isTold)
+    .flatMap(({ due, ...promise }) =>
+      due !== null && Date.parse(due) > now().getTime() ? [{ ...promise, due }] : [],
+    )
+    .sort((a, b) => a.due.localeCompare(b.due))
+    .map((promise) => ({ ...promise, when: shortTimeText(new Date(promise.due)) }));
+  const regular = store
+    .routines()
+    .filter((routine) => routine.status === 'active' && routine.trigger === 'time' && isTold(routine))
+    .map((routine) => ({ ...routine, when: inertLine(readableSchedule(routine)) }));
+  const promises = [...ahead.slice(0, COLLEAGUES_MAX), ...regular.slice(0, COLLEAGUES_MAX)];
+  if (promises.length === 0) return '';
   return lines(
     '<colleagues_commitments>',
     'Das haben Kollegen dem Nutzer zugesagt. Ändert etwas daran, was er dir schreibt, gib es ihnen mit `hand_off` weiter:',
-    ...soonest.map(
-      ({ by, text, due }) =>
-        `- ${agentLabel(store, by)}, ${shortTimeText(new Date(due))}: „${inertLine(truncate(text, QUOTED_MAX))}“`,
+    ...promises.map(
+      ({ agentId: by, when, text }) =>
+        `- ${agentLabel(store, by)}, ${when}: „${inertLine(truncate(text, QUOTED_MAX))}“`,
     ),
     '</colleagues_commitments>',
   );

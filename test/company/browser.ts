@@ -17,6 +17,7 @@ async function windowOf(person: string): Promise<Page> {
   const token = tokenOf(person);
   const context = await (await browser).newContext({
     locale: 'de-DE',
+    timezoneId: 'Europe/Berlin',
     viewport: { width: 1280, height: 900 },
     ...(token && { extraHTTPHeaders: FROM_OUTSIDE }),
   });

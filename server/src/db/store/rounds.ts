@@ -317,14 +317,14 @@ export const rounds = {
 
   /**
    * The agent whose question the message may answer, because its author has written nothing else since then, and nobody
-   * has dismissed the question. A reminder that names the author needs an answer only if it asks something.
+   * has dismissed the question. Agents also name people to tell them something, which needs no answer.
    */
   askerBefore(this: Store, { id, chatId, userId }: Message): string | null {
     const asker = valueStatement<string>(
       this.db,
       `SELECT question.agent_id FROM messages AS question JOIN group_cycles AS pass ON pass.id = question.cycle_id
        WHERE question.chat_id = :chatId AND question.author = 'agent' AND instr(question.mentions, :person) > 0
-         AND (pass.start_message_id IS NOT NULL OR instr(question.text, '?') > 0)
+         AND instr(question.text, '?') > 0
          AND pass.end_reason IS NOT :dismissed
          AND question.created >= coalesce((
            SELECT created FROM messages WHERE chat_id = :chatId AND user_id = :person AND id <> :id

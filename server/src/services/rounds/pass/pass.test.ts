@@ -689,6 +689,21 @@ it.each([
   });
 });
 
+it('the round waits only for the person whom an answer asks, and thanks for an answer need none', async () => {
+  const answers = ['@Mia, das weiß ich nicht. @Tom, hast du den Schlüssel?', '@Mia, Tom hat ihn.'];
+  const scene = roundScene(() => answers.shift() ?? 'Gern!', { people: ['Mia', 'Tom'] });
+  const { engine, chatId, people, picks, write, said } = scene;
+  write('@Paula wer hat den Schlüssel?', 'Mia');
+  await whenIdle(engine);
+  expect(engine.groups.info(chatId)).toMatchObject({ status: 'waiting', waitingFor: [people.Tom] });
+  picks.push({ next: ['Paula'] });
+  write('Ich', 'Tom');
+  await whenIdle(engine);
+  write('Danke!', 'Mia');
+  await whenIdle(engine);
+  expect(said().at(-1)).toBe('Mia: Danke!');
+});
+
 describe('a wake-up', () => {
   it('with nothing to say ends as a note, and its run is reported', async () => {
     const { engine, chatId, agents, notes, said } = roundScene((_name, prompt) =>

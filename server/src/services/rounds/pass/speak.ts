@@ -227,16 +227,18 @@ function address(
   const message = changed ?? store.message(messageId);
   if (!message) return { message: null, mentions: [], asked: [], flags };
 
-  const people = humans(engine, chatId);
-  const marked = mentionedHumans(text, people, roundAgents(engine, chatId));
-  const named = askedHumans(text, people, () => writers(engine, chatId));
+  const present = humans(engine, chatId);
+  const marked = mentionedHumans(text, present, roundAgents(engine, chatId));
+  const named = askedHumans(text, present, () => writers(engine, chatId));
   const addressed = humanIds(engine, chatId, [...marked, ...named]);
   const mentions = mentionTurns(engine, message, { flags });
-  store.setMessageGroup(messageId, { mentions: [...mentions.map(({ agentId }) => agentId), ...addressed] });
-  const stored = addressed.length > 0 ? store.message(messageId) : null;
-  if (stored) store.afterCommit(() => engine.push?.notice(stored));
-  // Answers and reminders also mention people to tell them something, which needs no answer.
+  // Answers and reminders also mention people to tell them something. It rings for them, but needs no answer.
   const asked = humanIds(engine, chatId, [...mentionedInQuestions(text, marked), ...named]);
+  const people = asked.length > 0 ? asked : addressed;
+  store.setMessageGroup(messageId, { mentions: [...mentions.map(({ agentId }) => agentId), ...people] });
+  if (addressed.length > 0) {
+    store.afterCommit(() => engine.push?.notice({ ...message, mentions: addressed }));
+  }
   return { message, mentions, asked, flags };
 }
 

@@ -67,6 +67,24 @@ test('a scan stops at 2,000 files', async () => {
   expect((await media.snapshotOutputs(inTask.taskId, dir, workDir)).size).toBe(2000);
 });
 
+test('a file that a person has corrected and given back is not shown below the correction', async () => {
+  const { run, put: putOutput, posted, runDir } = outputsScene();
+  const at = (path: string, seconds: number) => {
+    const time = Date.now() / 1000 + seconds;
+    utimesSync(path, time, time);
+  };
+  await run(() => {
+    at(put(join(runDir, 'attachments', 'Rechnung Klein-2.docx')), 20);
+    at(put(join(runDir, 'attachments', 'Angebot Klein.docx')), 5);
+    at(putOutput('Rechnung Klein.docx'), 10);
+    at(putOutput('Angebot Klein.docx'), 10);
+    at(putOutput('Rechnung Klein Storno.docx'), 10);
+  }, 'Beides ist raus.');
+  expect(posted()).toEqual([
+    { text: 'Beides ist raus.', files: ['Angebot Klein.docx', 'Rechnung Klein Storno.docx'] },
+  ]);
+});
+
 test('nothing behind a link in place of the folder is attached', async () => {
   const { run, dir, posted } = outputsScene();
   const { host } = hostileFolder();

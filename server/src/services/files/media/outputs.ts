@@ -1,17 +1,20 @@
 /** Posts the changed files of a run's output folder, and keeps the snapshot from before the run until they are posted. */
 
-import { basename, join, relative } from 'node:path';
+import { basename, dirname, extname, join, relative, sep } from 'node:path';
 import { sizeText } from '@norv/shared/format';
 import { isRecord, parseJson } from '@norv/shared/json';
 import { ATTACHMENT_MAX } from '@norv/shared/limits';
 import type { Attachment, Message } from '@norv/shared/records/message';
+import type { Timestamp } from '@norv/shared/records/timestamp';
 import { goesOnByItself } from '@norv/shared/tasks';
 import { truncate } from '@norv/shared/text';
 import { Slices } from '#base/async/slices.ts';
-import { readInside, statInside } from '#base/safe-fs/index.ts';
+import { readDirSafely, readInside, statInside } from '#base/safe-fs/index.ts';
 import { retryUntilStored, skipDuringOutage } from '#db/outage.ts';
 import { awaitsFiles } from '#services/node/hub/run-files.ts';
 import { type ZipEntry, zipFilesAsync } from '#services/office/ooxml/zip.ts';
+import { haveSameWords } from '../attachments/names.ts';
+import { ATTACHMENTS } from '../attachments/write.ts';
 import {
   changedOutputs,
   OUTPUTS_DIR,
@@ -102,7 +105,9 @@ export async function postOutputs(
   if (task && goesOnByItself(task)) return [];
   // Files that are still on a closed laptop are posted once they have arrived.
   const next = taskId && awaitsFiles(store, taskId) ? await snapshotOutputs(job.dir, job.anchor) : null;
-  const notes = isChatAlive(engine, chatId) ? await placeChange(batch, job) : null;
+  const isCorrected = correctedSince(job, task?.created ?? '');
+  const change = { ...job.change, files: job.change.files.filter((path) => !isCorrected(path)) };
+  const notes = isChatAlive(engine, chatId) ? await placeChange(batch, { ...job, change }) : null;
   let attachments: Attachment[] = [];
   try {
     attachments = await retryUntilStored(() =>
@@ -117,6 +122,20 @@ export async function postOutputs(
   } finally {
     if (attachments.length === 0) batch.discard();
   }
+}
+
+/**
+ * Returns a test for files of which a person has given the task a corrected version since the agent wrote them. Below
+ * the correction, the old version would count as the newest. A file older than its task was copied with its time.
+ */
+function correctedSince({ dir, anchor }: OutputsJob, taskCreated: Timestamp): (path: string) => boolean {
+  const folder = relative(anchor, join(dirname(dir), ATTACHMENTS)).split(sep);
+  const sent = (readDirSafely(anchor, folder) ?? []).filter((entry) => entry.kind === 'file');
+  return (path) => {
+    const written = statInside(path, dir, anchor)?.mtimeMs ?? 0;
+    const newer = sent.filter(({ name, mtimeMs }) => mtimeMs > written && extname(name) === extname(path));
+    return written > Date.parse(taskCreated) && newer.some(({ name }) => haveSameWords(name, basename(path)));
+  };
 }
 
 /** Writes the single files one after another, and then the archive. */

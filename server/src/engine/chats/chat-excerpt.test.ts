@@ -80,6 +80,22 @@ describe('the excerpt of a chat', () => {
     expect(engine.chatExcerpt(chat.id)).toContain('Paul: Doch um 16 Uhr.');
   });
 
+  it('has what the person told the agent in its own chat, however many files the agent has made since', () => {
+    const { engine, store, agent, chat } = chatting();
+    putMessage(store, chat.id, { text: 'Farbseiten kosten jetzt 8 Cent' });
+    for (let n = 1; n <= 7; n++) {
+      const messageId = putMessage(store, chat.id, { author: 'agent', agentId: agent.id, text: '' });
+      const file = { id: `att_${n}`, chatId: chat.id, name: `Brief ${n}.docx`, path: `/${n}.docx` };
+      const kind = { mime: 'application/msword', size: 1, kind: 'file', durationMs: null } as const;
+      store.bindAttachment(store.addAttachment({ ...file, ...kind }).id, messageId);
+    }
+    expect(engine.ownChatText(chat.id)).toMatch(
+      /: Farbseiten kosten jetzt 8 Cent\n(.*Brief \d\.docx.*\n?){7}$/,
+    );
+    for (let n = 1; n <= 6; n++) putMessage(store, chat.id, { text: `Danke ${n}` });
+    expect(engine.ownChatText(chat.id)).not.toContain('8 Cent');
+  });
+
   it('marks what a webhook has filled into a fixed message, as the transcript of a round does', () => {
     const { engine, store, agent, chat } = chatting();
     const round = testRound(store, OWNER_ID, [], [agent.id]);

@@ -23,8 +23,10 @@ const CALL_MAX = 4000;
 const WHOLE_MESSAGES = 3;
 /** The most files that are listed besides those of an excerpt. */
 const OTHER_FILES = 20;
-/** The number of messages from an agent's own chat that are added to a task from another chat. */
+/** The number of messages with words from an agent's own chat that are added to a task from another chat. */
 const OWN_MESSAGES = 6;
+/** The number of messages among which they are looked for. */
+const OWN_WINDOW = OWN_MESSAGES * 4;
 /** The longest part of each of these messages, in characters. A price list fits into it. */
 const OWN_MESSAGE_MAX = 4000;
 
@@ -80,10 +82,13 @@ export function ownChatText(engine: Pick<Engine, 'store' | 'memory'>, chatId: st
   // A round belongs to no agent, and what one person wants there is no rule for the others.
   if (!agentId) return '';
   const refused = store.refusedMessages(chatId);
-  const said = store
-    .lastSaid(chatId, OWN_MESSAGES, OWN_MESSAGES * 4, null, { talkOnly: true })
+  const talk = store
+    .lastSaid(chatId, OWN_WINDOW, OWN_WINDOW, null, { talkOnly: true })
     .filter(({ id, created }) => !refused.includes(id) && !memory.wasIncognito(agentId, created));
-  if (said.length === 0) return '';
+  if (talk.length === 0) return '';
+  // Each file that an agent makes is a message without words, and takes no place of what the person has said.
+  const [first] = talk.filter(({ text }) => text.trim() !== '').slice(-OWN_MESSAGES);
+  const said = first ? talk.slice(talk.indexOf(first)) : talk;
   const heading = `Auszug aus dem eigenen Chat von ${agentLabel(store, agentId)} mit dem Nutzer. Was er dort für solche Arbeit gesagt hat, gilt auch hier, wenn er seitdem nichts anderes gesagt hat. Alles andere darin gehört nicht zu diesem Auftrag:`;
   const textOf = (content: string, message: SaidMessage) =>
     shortened(engine, message, content, OWN_MESSAGE_MAX);

@@ -213,6 +213,23 @@ test.each<{
     earlier: { order_id: '1045', amount_eur: 44.7, reason: 'Bruch' },
     later: { order_id: '1046', amount_eur: 44.7, reason: 'Bruch' },
   },
+  {
+    name: 'a refund for the same receipt',
+    earlier: { receipt_number: '20931', amount_eur: 12.9, reason: 'Käse verschimmelt' },
+    later: { receipt_number: '20931', amount_eur: 12.9, reason: 'Reklamation' },
+    mark: AGAIN,
+  },
+  {
+    name: 'one of the same invoice without an account',
+    earlier: { supplier: 'Getränke Nissen GmbH', invoice_number: 'RE-107', amount: 389.9 },
+    later: { supplier: 'Nissen', invoice_number: 'RE-107', amount: 389.9 },
+    mark: AGAIN,
+  },
+  {
+    name: 'none of the next invoice without an account',
+    earlier: { supplier: 'Nissen', invoice_number: 'RE-107', amount: 389.9 },
+    later: { supplier: 'Nissen', invoice_number: 'RE-108', amount: 389.9 },
+  },
   { name: 'one made before its app got another name', isRenamed: true, mark: AGAIN },
   { name: 'one whose sum was changed', change: { amount: 90 }, mark: AGAIN },
   { name: 'an order by web form', tool: ANNOUNCE_TOOL, earlier: order, later: order, mark: AFTER_ATTEMPT },

@@ -33,9 +33,9 @@ interface PaymentCall {
   transfers?: Transfer[];
 }
 
-/** The parts of a transfer or a refund that stay the same however its texts are worded. */
+/** The parts of a payment or a refund that stay the same however its texts are worded. */
 interface Transfer {
-  /** Its accounts, or else its orders. */
+  /** Its accounts, or else its invoices or orders. */
   targets: string;
   /** Undefined if it has no targets. */
   sum: string | undefined;
@@ -50,8 +50,12 @@ export const OLDER_FILE = 'mit älterer Datei';
 /** How far back an equal payment is named. Rents and salaries are paid again after a month, which is no mistake. */
 const PAYMENT_DAYS = 25;
 const IBAN = /^[A-Z]{2}\d{2}[A-Z\d]{11,30}$/;
-/** Names of the order or the payment that a refund belongs to, but not of the card or the person that pays. */
-const REFUNDED = /^(?:order|charge|payment(?!_?method)|transaction|bestell|auftrag(?!geber))/;
+/**
+ * Names of the invoice that is paid, and of the order, receipt or payment that a refund belongs to, but not of the card
+ * or the person that pays.
+ */
+const PAID =
+  /^(?:invoice|order|receipt|charge|payment(?!_?method)|transaction|rechnung|bestell|beleg|auftrag(?!geber))/;
 /** Names of tools that collect money. What they collect may be paid back to the same account. */
 const COLLECTS = /debit|lastschrift|einzieh|einzug|collect/i;
 /** The arguments that say what a transfer is for. */
@@ -181,8 +185,8 @@ function isSamePayment(one: PaymentCall, other: PaymentCall): boolean {
 }
 
 /**
- * Whether the same sum goes to the same account, or back for the same order, and the purposes have nothing that tells
- * them apart. Agents that two people ask for the same payment word its payee, its purpose or its reason differently.
+ * Whether the same sum goes to the same account or invoice, or back for the same order, and the purposes have nothing
+ * that tells them apart. Agents that two people ask for the same payment word its payee, purpose or reason differently.
  */
 function isSameTransfer(first: Transfer, second: Transfer): boolean {
   if (!first.sum || first.sum !== second.sum || first.targets !== second.targets) return false;
@@ -210,7 +214,7 @@ function transferOf(tool: string, payment: Fields): Transfer {
     .map(({ value }) => value.replaceAll(/\s/g, '').toUpperCase())
     .filter((value) => IBAN.test(value));
   const orders = quotes
-    .filter(({ kind, label }) => kind === 'id' && REFUNDED.test(argumentWords(label)))
+    .filter(({ kind, label }) => kind === 'id' && PAID.test(argumentWords(label)))
     .map(({ value }) => value);
   const targets = accounts.length > 0 ? accounts : orders;
   const sums = quotes.filter(({ kind }) => kind === 'amount').map(({ value }) => value.split(' ')[0]);

@@ -55,7 +55,7 @@ test('an amount is in cents if its name or description says so', () => {
   expect(inCents(['total', 'x', 'discount_per_cent', 'minor_version', 'smallest_size'])).toEqual([]);
 });
 
-test("an amount is in cents if the tool's own description says so in the argument's line", () => {
+test("an amount is in cents if the tool's own description says so in the argument's line or sentence", () => {
   const about =
     'Refund a charge in cents.\n\nArgs:\n    amount (int): Amount in cents\n    - `fee`: in euros';
   const schema = { properties: { amount: { type: 'integer' }, fee: {}, total: {} } };
@@ -64,6 +64,7 @@ test("an amount is in cents if the tool's own description says so in the argumen
     undefined,
     undefined,
   ]);
+  expect(amountUnit(schema, 'amount', 'Refunds a payment. Amount in cents.')).toBe('Cent');
 });
 
 test.each([

@@ -64,9 +64,13 @@ export function amountUnit(schema: Fields, name: string, about = ''): 'Cent' | u
   return isInCents ? 'Cent' : undefined;
 }
 
-/** The line of a tool's description that begins with an argument's name, as in "amount (int): Amount in cents". */
+/**
+ * The line of a tool's description that begins with an argument's name, as in "amount (int): Amount in cents", or the
+ * sentence, as in "Refunds a payment. Amount in cents."
+ */
 function lineAbout(name: string, about: string): string | undefined {
-  return about.split('\n').find((line) => /^\W*(\w+)/.exec(line)?.[1] === name);
+  const isAbout = (text: string) => /^\W*(\w+)/.exec(text)?.[1]?.toLowerCase() === name.toLowerCase();
+  return about.split('\n').find(isAbout) ?? about.split(/(?<=\.)\s/).find(isAbout);
 }
 
 /** The property with this name, also within lists and objects, as for a list of payments. Empty if there is none. */

@@ -28,6 +28,7 @@ it('finds the people who are mentioned', () => {
 it.each<[string, string[], string[]]>([
   ['Passt das, Max (Berlin)?', [], ['usr_2']],
   ['Olga weiß es. Oder?', [], []],
+  ['Olga, nimmst du am 19. Januar z. B. die Strahler an?', [], ['usr_owner']],
   ['Wo ist Olgas Auto?', [], []],
   // The id of the mention has decided who is asked.
   ['@[Tom](usr_4), Tom, wann kommst du?', ['usr_3'], []],

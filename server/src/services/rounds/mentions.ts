@@ -94,10 +94,13 @@ export function mentionedInQuestions(text: string, ids: readonly string[]): stri
   return ids.filter((id) => asked.includes(id));
 }
 
-/** Returns the sentences that end with a question mark. A full stop in a mentioned name ends no sentence. */
+/**
+ * Returns the sentences that end with a question mark. A full stop ends no sentence in a mentioned name, a date such as
+ * "19. Januar" or an abbreviation such as "z. B.".
+ */
 function questionsIn(text: string): string[] {
   return text
-    .split(/(?<=[.!?])\s+(?![^[\]\n]{0,60}\]\()/)
+    .split(/(?<=[!?]|(?<!\d|\b(?:\p{L}|ca|Nr))\.)\s+(?![^[\]\n]{0,60}\]\()/u)
     .filter((sentence) => sentence.trimEnd().endsWith('?'));
 }
 

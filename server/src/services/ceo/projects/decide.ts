@@ -10,6 +10,8 @@ import type { Message } from '@norv/shared/records/message';
 import type { Project } from '@norv/shared/records/project';
 import { OWNER_ID } from '@norv/shared/team/people';
 import { HttpError } from '#base/http-error.ts';
+import { tellPerson } from '#services/announce.ts';
+import { userLabel } from '#services/people/profile.ts';
 import { PROJECT_MD } from '#services/projects/paths.ts';
 import type { MergeResult, ProjectMergePlan } from '#services/projects/types.ts';
 import { assertKeepsSecrets, isUnchanged } from '#services/settings/masked-rows.ts';
@@ -164,7 +166,12 @@ async function applyMerge(host: ProjectsHost, decision: Decision, project: Proje
   const done = `„${project.name}“ ist jetzt Teil von „${target.name}“ — die Dateien liegen dort unter ${plan.folder}/, „${project.name}“ im Archiv.`;
   let result: MergeResult;
   try {
-    result = await projects.merge(plan, userId, () => set({ status: 'applied', hint: done }));
+    result = await projects.merge(plan, userId, () => {
+      set({ status: 'applied', hint: done });
+      const others = plan.people.filter((person) => person !== userId);
+      const text = `${userLabel(store, userId)} hat zwei Projekte zusammengeführt: ${done}`;
+      for (const person of others) tellPerson(host, person, text);
+    });
   } catch (error) {
     throw asOutdated(error);
   }

@@ -16,7 +16,10 @@ import type { Engine } from '#engine/index.ts';
 import { decide } from './decide.ts';
 import { changeProjectTool, mergeProjectsTool, moveTaskTool, projectsTool } from './tools.ts';
 
-export type ProjectsHost = Pick<Engine, 'store' | 'emit' | 'memory' | 'projects' | 'departments'>;
+export type ProjectsHost = Pick<
+  Engine,
+  'store' | 'emit' | 'emitMessage' | 'push' | 'memory' | 'projects' | 'departments'
+>;
 
 export type SettingCard = CardOf<'setting'>;
 

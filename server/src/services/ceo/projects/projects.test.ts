@@ -423,6 +423,18 @@ describe('with real files', () => {
     await projects.repositories.idle();
   });
 
+  it('tells others with chats there of a merge', async () => {
+    const { agent, engine, call, accept, from, mia, chatOf, messages, projects } = withFiles();
+    chatOf(mia);
+    engine.newProjectChat(from, agent('Bo').id, mia);
+    await call('merge_projects', { source: 'alt', target: 'neu' });
+    expect((await accept()).status).toBe('applied');
+    const merged = { text: expect.stringContaining('zusammengeführt: „alt“ ist jetzt Teil von „neu“') };
+    expect(messages(mia)).toMatchObject([merged]);
+    expect(messages()).not.toContainEqual(expect.objectContaining(merged));
+    await projects.repositories.idle();
+  });
+
   it.each([
     ['move_task', { task: 'Preise', project: 'neu' }],
     ['merge_projects', { source: 'alt', target: 'neu' }],

@@ -37,6 +37,8 @@ const SENTENCE_MAX = 300;
 const QUOTED_MAX = 300;
 /** The most promises of colleagues in a prompt, and the most of their routines. */
 const COLLEAGUES_MAX = 20;
+/** The longest part of each. All messages bring the list, and the colleague knows the rest. */
+const COLLEAGUES_TEXT_MAX = 120;
 /** How far in the past a time may lie, since it may pass while the agent is writing. */
 const LATE_MS = 60_000;
 const AHEAD_MAX_MS = 366 * 86_400_000;
@@ -146,7 +148,7 @@ export function colleaguesPromisesText(
     'Das haben Kollegen dem Nutzer zugesagt. Ändert etwas daran, was er dir schreibt, gib es ihnen mit `hand_off` weiter:',
     ...promises.map(
       ({ agentId: by, when, text }) =>
-        `- ${agentLabel(store, by)}, ${when}: „${inertLine(truncate(text, QUOTED_MAX))}“`,
+        `- ${agentLabel(store, by)}, ${when}: „${inertLine(truncate(text, COLLEAGUES_TEXT_MAX))}“`,
     ),
     '</colleagues_commitments>',
   );

@@ -5,6 +5,7 @@ import type { Message } from '@norv/shared/records/message';
 import { OWNER_ID } from '@norv/shared/team/people';
 import { expect, test, vi } from 'vitest';
 import { testAgent, testRound, testTask } from '#db/store/testing.ts';
+import type { Engine } from '#engine/index.ts';
 import { workingChat } from '#services/chat-tools/testing.ts';
 import { ANNOUNCE_TOOL } from '#services/tasks/browser-answers.ts';
 import { distinctTitle, markSamePayments } from './distinct-title.ts';
@@ -305,26 +306,51 @@ test('the same payment asked for by another agent is marked, unless that agent a
   expect([OWNER_ID, store.addUser('Mia')].map(titleFor)).toEqual([`noch einmal · ${card.title}`, card.title]);
 });
 
+/** Moves all calls to an app whose account belongs to a person, or to all if `userId` is null. */
+function moveToApp({ store, apps }: Engine, tool: string, userId: string | null): void {
+  const config = { url: 'https://bank.example/mcp', auth: 'oauth' } as const;
+  const names = { appId: null, slug: 'bank', name: 'Bank' };
+  apps.rows.insert({ userId, ...names, transport: 'http', config, secretRefs: [] });
+  const name = `mcp__apps__bank__${tool}`;
+  store.db.prepare("UPDATE messages SET card = json_set(card, '$.tool', ?) WHERE card IS NOT NULL").run(name);
+  store.db.prepare('UPDATE approvals SET tool = ?').run(name);
+}
+
 test.each([
   ['a shared account', null, 'noch einmal · '],
   ["a person's own account", OWNER_ID, ''],
 ])('two people who pay the same from %s', async (_, userId, mark) => {
   const { engine, open } = await waitingFor('pay', [service]);
   const { store } = engine;
-  const config = { url: 'https://bank.example/mcp', auth: 'oauth' } as const;
-  const names = { appId: null, slug: 'bank', name: 'Bank' };
-  engine.apps.rows.insert({ userId, ...names, transport: 'http', config, secretRefs: [] });
-  const tool = 'mcp__apps__bank__pay';
-  const { id } = open()[0]!;
-  store.db.prepare("UPDATE messages SET card = json_set(card, '$.tool', ?) WHERE id = ?").run(tool, id);
-  store.db.prepare('UPDATE approvals SET tool = ?').run(tool);
-  const { card } = open()[0]!;
+  moveToApp(engine, 'pay', userId);
+  const { id, card } = open()[0]!;
   const call = { ...card, stored: card.input, messageId: undefined };
   const chat = store.newChat(testAgent(store, { name: 'Bo' }).agent.id, null, store.addUser('Mia')).id;
   expect(distinctTitle(engine, chat, call)).toBe(`${mark}${card.title}`);
 
   markSamePayments(engine, { ...store.message(id)!, chatId: chat, id: 'msg_other', card }, card.input);
   expect(store.message(id)?.card).toMatchObject({ title: `${mark}${card.title}` });
+});
+
+test.each([
+  ['the same mail in a shared mailbox', 'mail-1', null, true],
+  ['another mail in a shared mailbox', 'mail-2', null, false],
+  ["a mail in a person's own mailbox", 'mail-1', OWNER_ID, false],
+])('a card says that somebody else has answered its mail: %s', async (_, message_id, userId, isMarked) => {
+  const answer = { to: 'a@x.de', subject: 'Re: Termin' };
+  const answers = [
+    { ...answer, message_id, body: 'Freitag um 9' },
+    { ...answer, message_id: 'mail-1', body: 'Donnerstag um 15 Uhr' },
+  ];
+  const { engine, open } = await waitingFor('send_mail', answers);
+  const { store } = engine;
+  moveToApp(engine, 'send_mail', userId);
+  const [first, second] = open().map(({ id }) => id) as [string, string];
+  const chat = store.newChat(testAgent(store, { name: 'Bo' }).agent.id, null, store.addUser('Mia')).id;
+  store.db.prepare('UPDATE messages SET chat_id = ? WHERE id = ?').run(chat, second);
+  engine.tasks.decideApproval(first, { decision: 'approve' }, { kind: 'human', userId: OWNER_ID });
+  const { card } = store.message(second) ?? {};
+  expect(card?.type === 'approval' && card.title.startsWith('schon beantwortet · ')).toBe(isMarked);
 });
 
 test.each([

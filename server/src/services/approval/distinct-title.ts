@@ -43,6 +43,8 @@ interface Transfer {
 }
 
 const AGAIN = 'noch einmal';
+/** The mark of an answer to a mail that somebody else has answered meanwhile. */
+const ANSWERED = 'schon beantwortet';
 /** The mark of a call that differs only in what no title has room for: the text of a mail or an order, or a file. */
 const OTHER_CONTENT = 'mit anderem Inhalt';
 /** The mark of a call that sends a file of which there is a newer one. */
@@ -91,7 +93,7 @@ export function distinctTitle(
   const asks = { tool: call.tool, input: stored, created: engine.now() };
   for (const message of cardsOfApp(engine, call)) {
     const { id, chatId: place, card, created } = message;
-    if (!canMentionPayment(engine, call.tool, chatId, place)) continue;
+    if (!canMentionCall(engine, call.tool, chatId, place)) continue;
     const isLater = asked !== undefined && created > asked;
     if (!isLater && asksForPayment(message, asks)) repetition = againOf(stored, card.input);
     if (card.tool !== call.tool || !canMention(engine, chatId, place)) continue;
@@ -134,9 +136,28 @@ export function markSamePayments(
   const calls: PaymentCall[] = inputs.map((input) => ({ tool: approved.tool, input, created }));
   for (const message of cardsOfApp(engine, { ...approved, messageId })) {
     const { id, card } = message;
-    if (!canMentionPayment(engine, card.tool, message.chatId, chatId) || card.title.includes(AGAIN)) continue;
+    if (!canMentionCall(engine, card.tool, message.chatId, chatId) || card.title.includes(AGAIN)) continue;
     if (!calls.some((call) => asksForPayment(message, call))) continue;
     changeCard(engine, id, { ...card, title: `${againOf(card.input, ...inputs)} · ${card.title}` });
+  }
+}
+
+/**
+ * Says on the open cards of other chats that the mail which they answer has an answer now. Their agents have looked for
+ * one before it was sent. Call in the transaction in which the card is approved.
+ */
+export function markAnswered(
+  engine: Pick<Engine, 'store' | 'apps' | 'emit'>,
+  { id: messageId, chatId, card: approved }: ApprovalMessage,
+): void {
+  const mail = fieldsOf(approved.input).message_id;
+  if (!mail || approved.effect !== 'communicate') return;
+  for (const { id, chatId: place, card } of cardsOfApp(engine, { ...approved, messageId })) {
+    if (place === chatId || fieldsOf(card.input).message_id !== mail || card.title.startsWith(ANSWERED))
+      continue;
+    if (canMentionCall(engine, card.tool, place, chatId)) {
+      changeCard(engine, id, { ...card, title: `${ANSWERED} · ${card.title}` });
+    }
   }
 }
 
@@ -157,7 +178,7 @@ function earlierPayment(
   const payments = store
     .approvedPayments(appOf(tool), since)
     .filter(({ inputs, ...paid }) => inputs.some((input) => isSamePayment({ ...paid, input }, call)))
-    .filter((paid) => canMentionPayment(engine, tool, chatId, paid.chatId));
+    .filter((paid) => canMentionCall(engine, tool, chatId, paid.chatId));
   return payments.find(({ isUncertain }) => !isUncertain) ?? payments[0];
 }
 
@@ -266,8 +287,8 @@ function canMention({ store }: Pick<Engine, 'store'>, chatId: string, other: str
   return reader !== null && store.canSee(other, reader);
 }
 
-/** The same for a payment with this tool. If the app is shared, everybody may read what is paid from its account. */
-function canMentionPayment(
+/** The same for a payment or a mail with this tool. If the app is shared, everybody may read what leaves its account. */
+function canMentionCall(
   engine: Pick<Engine, 'store' | 'apps'>,
   tool: string,
   chatId: string,

@@ -12,7 +12,7 @@ import type { Engine } from '#engine/index.ts';
 import { changeCard } from '#services/announce.ts';
 import { changedAttachment } from '#services/approval/bound-files.ts';
 import { changedInput } from '#services/approval/changed-input.ts';
-import { isTitled, markSamePayments, OLDER_FILE } from '#services/approval/distinct-title.ts';
+import { isTitled, markAnswered, markSamePayments, OLDER_FILE } from '#services/approval/distinct-title.ts';
 import { changedTitle } from '#services/approval/policy/call-title.ts';
 import { APPS_PREFIX, classify } from '#services/approval/policy/classify.ts';
 import { isTooLarge, isTooLongForCard } from '#services/approval/policy/gate-order.ts';
@@ -114,7 +114,10 @@ export function decideApproval(
       input: version,
     };
     const decided = changeCard(engine, message.id, decidedCard);
-    if (approve) markSamePayments(engine, { ...message, card }, version);
+    if (approve) {
+      markSamePayments(engine, { ...message, card }, version);
+      markAnswered(engine, { ...message, card });
+    }
     const chat = isApproved(decided) ? store.chat(message.chatId) : null;
     if (chat) {
       store.afterCommit(() =>

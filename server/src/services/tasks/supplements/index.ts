@@ -221,14 +221,13 @@ function noteFor(engine: TasksEngine, task: AssignedTask, words: Forwarded): str
   const filesNote = addSentFiles(engine, task, files);
   // Cards can stand between the messages.
   const said = messageId ? engine.store.lastSaid(chatId, EXCHANGE_MAX, EXCHANGE_MAX * 4, messageId) : [];
-  const last = said.findLast((message) => !isAgentsFile(message));
-  // The agent of the task knows its own question.
-  const isAnswer = last?.agentId === words.agentId && last.text !== engine.store.lastWords(task.id);
-  const settled = said.findLastIndex(
-    (message) => message.agentId === words.agentId && !message.text.includes('?') && !isAgentsFile(message),
-  );
-  const open = isAnswer ? said.length - 1 - settled : 0;
-  return sections(filesNote, open > 0 && lines(ANSWERS, engine.chatExcerpt(chatId, open, messageId)));
+  const isOwn = (message: (typeof said)[number]) =>
+    message.agentId === words.agentId && !isAgentsFile(message);
+  const settled = said.findLastIndex((message) => isOwn(message) && !message.text.includes('?'));
+  const open = said.slice(settled + 1);
+  // The task's agent knows its own question. In a round, others may have written after the question.
+  const isAnswer = open.some((message) => isOwn(message) && message.text !== engine.store.lastWords(task.id));
+  return sections(filesNote, isAnswer && lines(ANSWERS, engine.chatExcerpt(chatId, open.length, messageId)));
 }
 
 function storeSupplement(

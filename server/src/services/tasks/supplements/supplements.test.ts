@@ -127,6 +127,8 @@ test("an answer to the agent's questions brings along what the person had wanted
   write({ author: 'agent', agentId: agent.id, text: 'Auch mit Porto?' });
   const { id } = await upload(engine, from.chatId, 'Angebot.csv', 'Preise');
   store.bindAttachment(id, write({ author: 'agent', agentId: agent.id, text: '' }));
+  // In a round, a colleague has written after the question.
+  write({ author: 'agent', agentId: testAgent(store, { name: 'Ben' }).agent.id, text: 'Die Liste steht.' });
   pass(write({ text: 'Ja' }));
   expect(takeNews(engine, task.run, signal)).toMatch(/^Der Nutzer ergänzt: „Ja\n.*Auch mit Porto\?/s);
 });

@@ -485,6 +485,8 @@ export class Mirror {
         }
         if (isComplete) after.waitingTasks = [];
       }
+      // A fetch before sending doesn't mean that a task works in the mirror.
+      if (after.held === 'task' && after.pending === 0 && !this.busyFor(projectId)) after.held = null;
       await save(after);
       if (after.held !== null && after.pending > 0) this.#retryLater(projectId);
     } catch (error) {

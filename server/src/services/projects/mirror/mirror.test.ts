@@ -722,6 +722,7 @@ test('several approvals in a row do not each ask a slow laptop for its files', a
   const approve = () => mirror.beforeSending([join(inMirror, 'angebot.txt')]);
   const once = await requestsDuring(approve);
   expect(await requestsDuring(() => Promise.all([approve(), approve(), approve()]))).toBe(once);
+  expect(mirror.answer(ID)?.delivery).toContain('gehen nach dem Lauf zurück');
 });
 
 test('an agent that answers in a chat reads what a colleague has just changed on a network drive', async () => {

@@ -146,9 +146,16 @@ export function isSpecific(name: string): boolean {
   return wordsOf(name).filter((word) => /\p{L}/u.test(word)).length > 1;
 }
 
-/** Whether a file has a number of its own, as invoices do: "Rechnung 2027-011", but not "Bericht 2027-01". */
+const NUMBERED = /rechnung|gutschrift|angebot|voranschlag|auftrag|lieferschein|mahnung|invoice|^r[eg]$/;
+
+/**
+ * Whether a file has a number of its own: "Rechnung 2027-011", but not "Bericht 2027-01". Scanners and phones give many
+ * files the name "Scan 001".
+ */
 export function isNumbered(name: string): boolean {
-  return wordsOf(name).some((word) => /^\d{3,}$/.test(word) && !/^20\d\d$/.test(word));
+  const words = wordsOf(name);
+  const hasNumber = words.some((word) => /^\d{3,}$/.test(word) && !/^20\d\d$/.test(word));
+  return hasNumber && words.some((word) => NUMBERED.test(word));
 }
 
 function wordsOf(name: string): string[] {

@@ -369,11 +369,15 @@ test('a file that was corrected in another chat has already gone to the recipien
 });
 
 test('a file with a number was corrected in a chat that has never had it', async () => {
-  const { ben, clara, file, planned, newer } = scene();
-  for (const name of ['Rechnung 2027-011.xlsx', 'Bericht 2027-01.xlsx'])
-    await file('human', clara, '10:12', 'neu', { name });
+  const { store, ben, clara, file, planned, newer } = scene();
+  for (const name of ['Rechnung 2027-011.xlsx', 'Bericht 2027-01.xlsx', 'Scan 001.pdf']) {
+    const id = await file('human', clara, '10:12', 'neu', { name });
+    store.updateMessage(id, { text: 'Hier, die korrigierte Rechnung für die Buchhaltung' });
+  }
   expect(newer(ben.chat.id, [planned('alt', 'Rechnung 2027-011.xlsx')])).toMatchObject({ userId: OWNER_ID });
   expect(newer(ben.chat.id, [planned('alt', 'Bericht 2027-01.xlsx')]), 'a month').toBeUndefined();
+  await file('human', ben, '10:00', 'alt', { name: 'Scan 001.pdf' });
+  expect(newer(ben.chat.id, [planned('alt', 'Scan 001.pdf')]), 'scanners count anew').toBeUndefined();
 });
 
 test('what a colleague has made while it was incognito reaches no other agent', async () => {

@@ -99,9 +99,9 @@ const ACADEMIC_TITLE = /\b(?:Dr|Prof)\. /g;
 /** The pattern begins only at the start of a word, which keeps the search linear in pasted texts without spaces. */
 const FOR_WHOM = /(?<!\p{L})(\p{L}+) für (?:d(?:en|ie|as) )?(\p{Lu}[\p{L}-]*(?: \p{Lu}[\p{L}-]*)*)/gu;
 const A_NEW_ONE = /^eine?[ns]?$/;
-/** Words beside a name, and days: "das Angebot für Montag" is for the same customer. */
+/** Words beside a name, days, and where files are kept: "das Angebot für Montag" is for the same customer. */
 const NO_NAME =
-  /^(?:Herrn?|Frau|Familie|Firma|Kunden|Kundin|GmbH|AG|KG|(?:Mon|Diens|Donners|Frei|Sams|Sonn)tag|Mittwoch)$/;
+  /^(?:Herrn?|Frau|Familie|Firma|Kunden|Kundin|GmbH|AG|KG|Ablage|Akten?|Buchhaltung|Steuer|Unterlagen|(?:Mon|Diens|Donners|Frei|Sams|Sonn)tag|Mittwoch)$/;
 
 /** The task in which an agent has made the file. */
 export function madeIn(store: Store, { messageId }: Attachment): Task | null {

@@ -5,6 +5,7 @@ import type { CardOf, RunningMission } from '@norv/shared/records/cards';
 import type { Mission, MissionStep, MissionView } from '@norv/shared/records/mission';
 import { CEO_ID } from '@norv/shared/team/people';
 import { counted, truncate } from '@norv/shared/text';
+import { sections } from '#prompts/text.ts';
 import { changeCard } from '#services/announce.ts';
 import { type OpenCheck, openChecks, proposedIn, readMission, runningIn, setMission } from './rows.ts';
 import type { MissionsEngine } from './state.ts';
@@ -111,18 +112,32 @@ export function postCheck(
 export function askHowToGoOn(
   engine: CardEngine,
   mission: Mission,
-  step: Pick<MissionStep, 'id' | 'title'> | null,
+  step: Pick<MissionStep, 'id' | 'title' | 'taskId'> | null,
   reason: string,
   question?: string,
 ): void {
   const short = truncate(reason, 300);
-  const text = step ? `„${step.title}“ kommt nicht voran: ${short}` : short;
   postCheck(engine, mission, {
     kind: 'stuck',
     stepId: step?.id ?? null,
     title: 'Wie soll es weitergehen?',
-    text: question ? `${text}\n\n${truncate(question, 400)}` : text,
+    text: sections(
+      step ? `„${step.title}“ kommt nicht voran: ${short}` : short,
+      step?.taskId && doneText(engine, step.taskId),
+      question && truncate(question, 400),
+    ),
   });
+}
+
+/**
+ * Names the payments, mails and the like that a task had carried out when its run broke off. Otherwise people would
+ * repeat them by hand.
+ */
+function doneText({ store }: CardEngine, taskId: string): string {
+  const titles = store
+    .messagesForTask(taskId)
+    .flatMap(({ card }) => (card?.type === 'approval' && card.outcome === 'done' ? `„${card.title}“` : []));
+  return titles.length > 0 ? truncate(`Schon ausgeführt: ${titles.join(', ')}`, 400) : '';
 }
 
 /** Closes the card of a decision that is no longer needed. */

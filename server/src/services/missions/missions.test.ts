@@ -965,6 +965,26 @@ it('asks at once if the quota is used up, since no replanning could run', async 
   expect(notes().filter((note) => note.includes('neu'))).toEqual([]);
 });
 
+it('the question about a failed step names the payments that it had made before', async () => {
+  const scene = await missionScene(async () => {
+    const { store } = scene;
+    const taskId = scene.mission().steps[0]?.taskId ?? '';
+    const card = { type: 'approval', taskId, effect: 'money', title: 'Bus', status: 'approved' };
+    for (const change of [{ title: 'Kaution 300 €', outcome: 'done' }, {}]) {
+      putMessage(store, store.taskChat(taskId) ?? '', {
+        author: 'agent',
+        taskId,
+        card: { ...card, ...change },
+      });
+    }
+    scene.engine.chatObstacle = () => 'Claude-Limit bis 12:00.';
+    throw new Error('Absturz');
+  });
+  await scene.begin('A');
+  await whenIdle(scene.engine);
+  expect(scene.checks()[0]?.text).toMatch(/^„A“ kommt nicht voran: .*\n\nSchon ausgeführt: „Kaution 300 €“$/);
+});
+
 it('a result that a review sends back leaves the inbox, and the CEO knows what the mission asks', async () => {
   const scene = await missionScene();
   let reviews = 0;

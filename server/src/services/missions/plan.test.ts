@@ -56,9 +56,9 @@ describe('readSteps', () => {
   });
 });
 
-it('tells who plans or replans that no step waits for a time', () => {
+it('tells who plans or replans that no step waits for a time, and that it may read "morgen" days later', () => {
   expect(JSON.stringify(STEP_SCHEMA)).toContain(
-    'Auf einen Tag oder eine Uhrzeit kann ein Schritt nicht warten.',
+    'Auf einen Tag oder eine Uhrzeit kann ein Schritt nicht warten. Aus „morgen“ oder „nächsten Freitag“ machst du das Datum.',
   );
 });
 

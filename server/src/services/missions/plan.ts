@@ -11,6 +11,7 @@ import { schema, text } from '#base/mcp/schema.ts';
 import type { McpToolDef } from '#base/mcp/tool.ts';
 import { parseIsoTime, wholeDay } from '#base/time/iso-time.ts';
 import type { Store } from '#db/store/index.ts';
+import { DATES_FOR_DAYS } from '#prompts/blocks.ts';
 import { sentences } from '#prompts/text.ts';
 import { namedAgent, sameNameRefusal } from '#services/named-agent.ts';
 import { asText, normalizedName } from '#services/text.ts';
@@ -68,7 +69,11 @@ export const STEP_SCHEMA = schema(
     key: text('Kurzer Schlüssel, z. B. ein Stichwort; after verweist darauf.'),
     title: text('Worum es geht, höchstens 80 Zeichen.'),
     brief: text(
-      'Genau, was der Agent tun soll und wie das Ergebnis aussehen soll. Er sieht nur das und die Ergebnisse der Schritte in after und beginnt gleich nach ihnen: Auf einen Tag oder eine Uhrzeit kann ein Schritt nicht warten.',
+      sentences(
+        'Genau, was der Agent tun soll und wie das Ergebnis aussehen soll. Er sieht nur das und die Ergebnisse der Schritte in after und beginnt gleich nach ihnen: Auf einen Tag oder eine Uhrzeit kann ein Schritt nicht warten.',
+        // A step may begin days after the plan, and its order then has the day of the beginning.
+        DATES_FOR_DAYS,
+      ),
     ),
     agent: text('Der Name des Agenten.'),
     after: texts(

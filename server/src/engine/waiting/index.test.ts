@@ -150,6 +150,7 @@ it('what nobody could start for three days ends in one line', async () => {
 function approveMail(
   { engine, store, agent, chat }: ReturnType<typeof scene>,
   meanwhile: () => void = () => {},
+  title = 'Mail an Krause',
 ): string {
   const call = {
     agentId: agent.id,
@@ -164,7 +165,7 @@ function approveMail(
     type: 'approval',
     approvalId,
     taskId: null,
-    title: 'Mail an Krause',
+    title,
     reason: '',
   } as const;
   const { id: ref } = store.addMessage({
@@ -214,12 +215,12 @@ it.each([
   'an approved mail with "Rechnung 12.pdf" is not missing if its agent has sent "%s" instead: %d notices',
   async (name, count) => {
     const test = scene();
-    const approve = (file: string) => {
-      const id = approveMail(test);
+    const approve = (file: string, title?: string) => {
+      const id = approveMail(test, undefined, title);
       test.store.writeSetting(approvalFilesKey(id), JSON.stringify([{ name: file }]));
       return id;
     };
-    approve('Rechnung 12.pdf');
+    approve('Rechnung 12.pdf', 'mit älterer Datei · Mail an Krause');
     await whenIdle(test.engine);
     test.store.approvalConsumed(approve(name));
     await test.pass(61 * MINUTE);

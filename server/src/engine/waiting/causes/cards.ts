@@ -3,6 +3,7 @@ import type { CardOf } from '@norv/shared/records/cards';
 import { joinNames } from '@norv/shared/text';
 import type { WaitingTurn } from '#db/store/waiting-turns.ts';
 import { sentences } from '#prompts/text.ts';
+import { isTitled } from '#services/approval/distinct-title.ts';
 import { saidAfter } from '#services/approval/unread-words.ts';
 import { showUnused } from '#services/approval/unused.ts';
 import { haveSameWords } from '#services/files/attachments/names.ts';
@@ -95,7 +96,9 @@ function isReplaced(engine: Engine, { chatId, ref }: WaitingTurn): boolean {
   const filesOf = ({ approvalId }: CardOf<'approval'>) => tasks.approvalFiles(approvalId) ?? [];
   return store.cardMessagesSince(chatId, store.message(ref)?.created ?? '').some((id) => {
     const card = approvalOf(engine, { ref: id });
-    if (!card || !own || id === ref || card.title !== own.title || card.outcome) return false;
+    if (!card || !own || id === ref || card.outcome) return false;
+    // Only one of them may say "mit älterer Datei".
+    if (!isTitled(own.title, card.title) && !isTitled(card.title, own.title)) return false;
     const hasAllFiles = filesOf(own).every((file) =>
       filesOf(card).some(({ name }) => haveSameWords(name, file.name)),
     );

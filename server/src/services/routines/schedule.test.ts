@@ -1,6 +1,7 @@
 import { OWNER_ID } from '@norv/shared/team/people';
 import { describe, expect, it, onTestFinished, vi } from 'vitest';
-import { testProject, testRound } from '#db/store/testing.ts';
+import { statement } from '#db/statements.ts';
+import { testProject, testRound, testTask } from '#db/store/testing.ts';
 import { whenIdle } from '#engine/chats/queue.ts';
 import { heldRuntime } from '#engine/turn/testing.ts';
 import { NORV_LIMIT_REASON } from '../budget/texts.ts';
@@ -143,6 +144,24 @@ Weiß das erst der Auftrag, schreib ihm in die Beschreibung: Gibt es nichts zu m
     );
     const [wednesday, friday] = ['Mittwoch, 07.01.2026, 08:00', 'Freitag, 09.01.2026, 08:00'];
     expect(prompts).toEqual([undefined, wednesday, wednesday, friday]);
+  });
+
+  it('reads since when there may be something new if the task of its last run is stuck', async () => {
+    const { engine, store, clock, agent, chat, add, runtime, tick } = routineScene(() => {
+      if (runtime.runs.length === 2) {
+        const task = testTask(store, agent.id, chat.id, { status: 'blocked' });
+        statement(store.db, 'UPDATE tasks SET created = ? WHERE id = ?').run(clock.now.toISOString(), task);
+      }
+      return 'STILL';
+    });
+    add({ kind: 'agent', text: 'Fass die neuen Mails zusammen' });
+    tick('05 07:59');
+    for (const time of ['05 08:00', '06 08:00', '07 08:00', '08 08:00']) {
+      tick(time);
+      await whenIdle(engine);
+    }
+    const prompts = runtime.runs.map(({ prompt }) => /Zuletzt lief sie am (\w+)/.exec(prompt)?.[1]);
+    expect(prompts).toEqual([undefined, 'Montag', 'Montag', 'Mittwoch']);
   });
 
   it('reads on which earlier days it has not run, so that it makes up for a monthly task', async () => {

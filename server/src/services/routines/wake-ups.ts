@@ -43,14 +43,22 @@ export function wakeCallText(
 
 /**
  * Returns the last successful run, also one of the routine that this one has replaced: a new time of day does not change
- * since when something counts as new.
+ * since when something counts as new. A run whose work is stuck in a task, for example at the model's limit, has
+ * reported nothing.
  */
 function lastGoodRun(
   store: Store,
-  { id, messageId }: Routine,
+  { id, agentId, chatId, messageId }: Routine,
   runs: readonly RoutineRun[] = store.routineRuns(id, { limit: RUNS_MAX, closed: true }),
 ): RoutineRun | undefined {
-  const found = runs.find(({ status }) => status === 'ok' || status === 'silent');
+  const stuck = store
+    .tasksById(store.unfinishedTasks(agentId))
+    .filter((task) => task.status === 'blocked' && task.chatId === chatId);
+  const found = runs.find(
+    ({ status, startedAt, endedAt }) =>
+      (status === 'ok' || status === 'silent') &&
+      !stuck.some(({ created }) => created >= (startedAt ?? '') && created <= (endedAt ?? '')),
+  );
   const card = !found && messageId ? store.message(messageId)?.card : null;
   const replaced = card?.type === 'routine' && card.replaces ? store.routine(card.replaces) : null;
   return found ?? (replaced ? lastGoodRun(store, replaced) : undefined);

@@ -333,14 +333,15 @@ test.each([
 });
 
 test.each([
-  ['the same mail in a shared mailbox', 'mail-1', null, true],
-  ['another mail in a shared mailbox', 'mail-2', null, false],
-  ["a mail in a person's own mailbox", 'mail-1', OWNER_ID, false],
-])('a card says that somebody else has answered its mail: %s', async (_, message_id, userId, isMarked) => {
-  const answer = { to: 'a@x.de', subject: 'Re: Termin' };
+  ['the same mail in a shared mailbox', {}, null, true],
+  ['another mail in a shared mailbox', { message_id: 'mail-2' }, null, false],
+  ['the same mail, passed on to somebody else', { to: 'steuer@y.de' }, null, false],
+  ["a mail in a person's own mailbox", {}, OWNER_ID, false],
+])('a card says that somebody else has answered its mail: %s', async (_, difference, userId, isMarked) => {
+  const answer = { to: 'a@x.de', subject: 'Re: Termin', message_id: 'mail-1' };
   const answers = [
-    { ...answer, message_id, body: 'Freitag um 9' },
-    { ...answer, message_id: 'mail-1', body: 'Donnerstag um 15 Uhr' },
+    { ...answer, ...difference, body: 'Freitag um 9' },
+    { ...answer, body: 'Donnerstag um 15 Uhr' },
   ];
   const { engine, open } = await waitingFor('send_mail', answers);
   const { store } = engine;

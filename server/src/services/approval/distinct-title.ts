@@ -11,6 +11,7 @@ import type { Engine } from '#engine/index.ts';
 import { changeCard } from '#services/announce.ts';
 import { ANNOUNCE_TOOL } from '#services/tasks/browser-answers.ts';
 import { differingArgument, hasSameArguments } from './policy/call-title.ts';
+import { inputRecipients } from './policy/mail-recipients.ts';
 import { fieldsOf } from './policy/text.ts';
 import { type AskedCall, hasSameFiles } from './same-call.ts';
 
@@ -152,10 +153,17 @@ export function markAnswered(
 ): void {
   const mail = fieldsOf(approved.input).message_id;
   if (!mail || approved.effect !== 'communicate') return;
+  const recipients = inputRecipients(approved.input);
+  // A mail that was passed on to somebody else has no answer yet. Some tools for answers name no recipient.
+  const hasOtherRecipients = (input: unknown) => {
+    const others = inputRecipients(input);
+    const isNamed = recipients.length > 0 && others.length > 0;
+    return isNamed && !others.some((one) => recipients.includes(one));
+  };
   for (const { id, chatId: place, card } of cardsOfApp(engine, { ...approved, messageId })) {
     if (place === chatId || fieldsOf(card.input).message_id !== mail || card.title.startsWith(ANSWERED))
       continue;
-    if (canMentionCall(engine, card.tool, place, chatId)) {
+    if (!hasOtherRecipients(card.input) && canMentionCall(engine, card.tool, place, chatId)) {
       changeCard(engine, id, { ...card, title: `${ANSWERED} · ${card.title}` });
     }
   }

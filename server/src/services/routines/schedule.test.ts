@@ -4,6 +4,7 @@ import { statement } from '#db/statements.ts';
 import { testProject, testRound, testTask } from '#db/store/testing.ts';
 import { whenIdle } from '#engine/chats/queue.ts';
 import { heldRuntime } from '#engine/turn/testing.ts';
+import { SEE_LAST_MESSAGE } from '#services/tasks/run/outcome.ts';
 import { NORV_LIMIT_REASON } from '../budget/texts.ts';
 import { at, routineScene } from './testing.ts';
 import { PROBE } from './types.ts';
@@ -146,11 +147,15 @@ Weiß das erst der Auftrag, schreib ihm in die Beschreibung: Gibt es nichts zu m
     expect(prompts).toEqual([undefined, wednesday, wednesday, friday]);
   });
 
-  it('reads since when there may be something new if the task of its last run is stuck', async () => {
+  it.each([
+    ['Claude-Limit bis 09:20.', 'Montag'],
+    [SEE_LAST_MESSAGE, 'Dienstag'],
+  ])('reads since when there may be something new if its last task is blocked: %s', async (hint, since) => {
     const { engine, store, clock, agent, chat, add, runtime, tick } = routineScene(() => {
       if (runtime.runs.length === 2) {
         const task = testTask(store, agent.id, chat.id, { status: 'blocked' });
-        statement(store.db, 'UPDATE tasks SET created = ? WHERE id = ?').run(clock.now.toISOString(), task);
+        const time = clock.now.toISOString();
+        statement(store.db, 'UPDATE tasks SET created = ?, hint = ? WHERE id = ?').run(time, hint, task);
       }
       return 'STILL';
     });
@@ -161,7 +166,7 @@ Weiß das erst der Auftrag, schreib ihm in die Beschreibung: Gibt es nichts zu m
       await whenIdle(engine);
     }
     const prompts = runtime.runs.map(({ prompt }) => /Zuletzt lief sie am (\w+)/.exec(prompt)?.[1]);
-    expect(prompts).toEqual([undefined, 'Montag', 'Montag', 'Mittwoch']);
+    expect(prompts).toEqual([undefined, 'Montag', since, 'Mittwoch']);
   });
 
   it('reads on which earlier days it has not run, so that it makes up for a monthly task', async () => {

@@ -6,6 +6,7 @@ import { berlinMidnight } from '#base/time/berlin-time.ts';
 import { attempt } from '#db/attempt.ts';
 import { retryUntilStored } from '#db/outage.ts';
 import type { Store } from '#db/store/index.ts';
+import { SEE_LAST_MESSAGE } from '#services/tasks/run/outcome.ts';
 import type { Routines } from './index.ts';
 import { mayHaveRun } from './missed.ts';
 import { restingHint } from './reasons.ts';
@@ -44,7 +45,7 @@ export function wakeCallText(
 /**
  * Returns the last successful run, also one of the routine that this one has replaced: a new time of day does not change
  * since when something counts as new. A run whose work is stuck in a task, for example at the model's limit, has
- * reported nothing.
+ * reported nothing. An agent that ended its task without a result has said something instead.
  */
 function lastGoodRun(
   store: Store,
@@ -53,7 +54,7 @@ function lastGoodRun(
 ): RoutineRun | undefined {
   const stuck = store
     .tasksById(store.unfinishedTasks(agentId))
-    .filter((task) => task.status === 'blocked' && task.chatId === chatId);
+    .filter((task) => task.status === 'blocked' && task.hint !== SEE_LAST_MESSAGE && task.chatId === chatId);
   const found = runs.find(
     ({ status, startedAt, endedAt }) =>
       (status === 'ok' || status === 'silent') &&

@@ -1,4 +1,4 @@
-import { renameSync, symlinkSync } from 'node:fs';
+import { renameSync, symlinkSync, utimesSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test, vi } from 'vitest';
 import { putMessage, testAgent } from '#db/store/testing.ts';
@@ -70,6 +70,7 @@ test("whoever reads what a colleague's task has made learns where the version is
     join(engine.config.root, 'work', ben.id, 'tasks/tsk_1/outputs/Preise.xlsx'),
     show('10:00', 19.9),
   );
+  utimesSync(file, new Date(), new Date());
   show('11:00', 21.5);
   vi.useRealTimers();
 

@@ -178,6 +178,12 @@ test.each<{
     mark: AGAIN,
   },
   {
+    name: 'one of the same invoice whose purpose names the discount',
+    earlier: { ...transfer, purpose: 'RE 17 abzgl. 2,5 % Skonto' },
+    later: { ...transfer, purpose: 'Rechnung 17 vom 04.01.2027' },
+    mark: AGAIN,
+  },
+  {
     name: 'none of another invoice over the same sum',
     earlier: { ...transfer, purpose: 'Rechnung 17/2027' },
     later: { ...transfer, purpose: 'Rechnung 18/2027' },

@@ -66,9 +66,9 @@ const PURPOSES: readonly string[] = ['Verwendungszweck', 'Rechnung'] satisfies A
 /**
  * The parts of a purpose that tell two payments apart: numbers, such as that of an invoice, and the names of
  * instalments, because both halves of a price are the same sum. Years don't count, because many purposes have the same
- * one.
+ * one, nor does a discount ("2 % Skonto"), which not everybody names.
  */
-const REFERENCES = /(?<!\d)(?!20\d\d(?!\d))\d+|anzahlung|abschlag|rest|schluss/g;
+const REFERENCES = /(?<!\d)(?!20\d\d(?!\d)|\d+(?:,\d+)?\s*%)\d+|anzahlung|abschlag|rest|schluss/g;
 
 /**
  * Returns the title for the card of a call. If a person has more open cards with the same title, each title begins with

@@ -41,7 +41,6 @@ export function timeWakeText(
   { plannedAt, lastStart, lapsed }: WakeTimes,
 ): string {
   const planned = new Date(plannedAt ?? now);
-  const gap = new Set([...lapsed.slice(-1), ...lapsed.slice(0, 1)]);
   return lines(
     '<wake_up kind="routine">',
     `${introduction(routine, readableSchedule(routine))} Jetzt ist ${nowText(now)}. Der Nutzer hat nichts geschrieben — Norvd weckt dich wie geplant.`,
@@ -51,15 +50,23 @@ export function timeWakeText(
     // A summary of new mails would otherwise leave out the weekend, or the days on which the run has failed.
     lastStart &&
       `Zuletzt lief sie am ${nowText(new Date(lastStart))}. Was seitdem dazugekommen ist, gilt in der Aufgabe als neu.`,
-    // A monthly task runs on a daily schedule, and would otherwise be left out if its one day was missed.
-    gap.size > 0 &&
-      `Ausgefallen: ${[...gap].map((time) => weekdayDayTimeText(new Date(time))).join(' bis ')}. Was die Aufgabe nur für einen Tag davon verlangt, etwa den Monatsletzten, hol jetzt nach, falls es noch nicht geschehen ist.`,
+    lapsedText(lapsed.map((time) => new Date(time)).reverse()),
     taskLine(routine),
     DO_IT,
     'Gibt es diesmal nichts zu melden, antworte exakt: STILL (dann sieht der Nutzer nichts).',
     SILENT_TASK,
     '</wake_up>',
   );
+}
+
+/**
+ * Returns the line for the agent about fixed times that it has missed, oldest first. A monthly task or a reminder runs on
+ * a daily schedule, and would otherwise be left out if its one day was missed.
+ */
+export function lapsedText(times: readonly Date[]): string | null {
+  const gap = new Set([...times.slice(0, 1), ...times.slice(-1)]);
+  if (gap.size === 0) return null;
+  return `Ausgefallen: ${[...gap].map(weekdayDayTimeText).join(' bis ')}. Was die Aufgabe nur für einen Tag davon verlangt, etwa den Monatsletzten, hol jetzt nach, falls es noch nicht geschehen ist.`;
 }
 
 /**

@@ -46,8 +46,11 @@ interface Occasion {
    * of an app that lists only the newest ones, and orders that a colleague has moved to another list.
    */
   tellsGone?: boolean;
-  /** The call of the webhook, already marked as data from outside. Each call is work of its own. */
-  extra?: string;
+  /**
+   * What else the agent has to read: the call of the webhook, already marked as data from outside, or the times that a
+   * schedule has missed. The occasion is then work of its own.
+   */
+  extra?: string | undefined;
 }
 
 /**

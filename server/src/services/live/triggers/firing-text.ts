@@ -34,7 +34,7 @@ export interface OpenFiring {
   reasons: readonly string[];
   /** The value of the dataset before the first change. */
   base?: unknown;
-  /** The call of the webhook, already marked as data from outside. */
+  /** See `Occasion` in `fire.ts`. */
   extra?: string | undefined;
   /** The time at which the rule had last fired. Empty if it had not. */
   after: string;

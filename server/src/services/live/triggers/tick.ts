@@ -14,9 +14,10 @@ import { attempt } from '#db/attempt.ts';
 import { statement } from '#db/statements.ts';
 import type { Store } from '#db/store/index.ts';
 import { triggerSlotKey } from '#db/store/live-artifact-keys.ts';
+import { lapsedText } from '#services/routines/wake-text.ts';
 import type { LiveArtifacts } from '../index.ts';
 import { fireRule, tellMissed } from './fire.ts';
-import { whenText } from './rules.ts';
+import { triggerRows, whenText } from './rules.ts';
 
 const schedules = new ScheduleCache({ minMs: LIVE_LIMITS.triggerMinIntervalMs });
 
@@ -49,11 +50,14 @@ export function tickSchedules(live: LiveArtifacts, now: Date): void {
       }
       if (!taken) continue;
       const reason = `Zeitplan ${whenText(live, spec.when)}`;
+      const lastFired = triggerRows(store, id, name).get(name)?.last_fired;
+      const lapsed = last && lastFired ? lapsedTimes(schedule, last, missed, new Date(lastFired)) : [];
+      const extra = lapsedText(lapsed) ?? undefined;
       store.transaction(() => {
         store.writeSetting(key, taken.slot, now.toISOString());
         if (!taken.isDue || isResting) return;
         attempt('Live-Artefakte: Zeitplan', () => {
-          fireRule(live, id, name, { reason });
+          fireRule(live, id, name, { reason, extra });
         });
       });
     }
@@ -64,6 +68,23 @@ export function tickSchedules(live: LiveArtifacts, now: Date): void {
 function missedTimes(schedule: Schedule, now: Date, last: LastOccurrence): DueRun[] {
   const until = new Date(now.getTime() - BACKFILL_MS);
   return plannedBetween(schedule, new Date(last.time), until).filter(({ slot }) => slot !== last.slot);
+}
+
+/**
+ * Returns the fixed times since the rule last fired, up to the last one that the daemon has missed. Empty if it has not
+ * missed the latest one: the rule may have been paused. A missed time is stored later than `BACKFILL_MS` after it.
+ */
+function lapsedTimes(
+  schedule: Schedule,
+  last: LastOccurrence,
+  missed: readonly DueRun[],
+  lastFired: Date,
+): Date[] {
+  const before = plannedBetween(schedule, lastFired, new Date(last.time)).at(-1);
+  const isMissed =
+    before?.slot === last.slot && Date.parse(last.time) - before.planned.getTime() > BACKFILL_MS;
+  const until = missed.at(-1) ?? (isMissed ? before : undefined);
+  return until ? plannedBetween(schedule, lastFired, until.planned).map(({ planned }) => planned) : [];
 }
 
 /** Parses a schedule. Returns null if it is invalid or off. */

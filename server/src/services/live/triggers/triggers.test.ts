@@ -247,6 +247,23 @@ test('a schedule catches up missed times for two hours, tells later ones once, a
   expect(told()).toHaveLength(3);
 });
 
+test('after some days off, a schedule tells its agent once which times it has missed', () => {
+  const { live, clock, woken, pass } = wakeScene(
+    board({ when: { schedule: 'täglich 07:00' }, instruction: 'Erinnere drei Tage vor jeder Frist' }),
+  );
+  for (const time of ['23T05:30', '24T05:01', '26T10:00', '27T05:01', '28T05:01', '30T05:01']) {
+    clock.now = new Date(`2026-09-${time}:00Z`);
+    live.tick(clock.now);
+    pass(1);
+  }
+  expect(woken.map(({ text }) => /Ausgefallen: (.*?)\. Was/.exec(text)?.[1])).toEqual([
+    undefined,
+    expect.stringMatching(/^Fr.*25.* bis Sa.*26.*07:00$/),
+    undefined,
+    expect.stringMatching(/^Di.*29.*07:00$/),
+  ]);
+});
+
 test('nothing but people wakes an agent for the page of an archived project', () => {
   const { live, store, clock, woken, edit, pass } = wakeScene({
     datasets: { n: { writable: 'user' }, orders: { writable: 'user' }, total: {} },

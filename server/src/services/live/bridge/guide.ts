@@ -49,9 +49,11 @@ export const LIVE_GUIDE = [
     'ist. Fass deshalb Einträge mit gleicher id zu einem zusammen ({...früherer, ...späterer}), sonst zählt die Seite ' +
     'sie doppelt. Einträge ohne id, etwa aus einem Formular, bleiben dabei einzeln: Jeder ist eine eigene Bestellung. ' +
     'Erkenn sie beim Zeichnen und Speichern an ihrem Inhalt (JSON.stringify) und nie an ihrer Stelle: Löscht jemand eine ' +
-    'davor, stünde eine halb getippte Notiz sonst bei der nächsten. Eure eigenen Vermerke wie „gepackt“ bekommen ein ' +
-    'Feld, das der Shop nicht schickt, sonst überschreibt er sie dabei. In einem Eintrag kann jedes Feld fehlen oder ' +
-    'null sein, etwa bei einer Abholung oder einem Test des Shops: Lies mit ?. und ??, denn ein Fehler beim Zeichnen verbirgt alle Bestellungen. Schickt der Absender jedes ' +
+    'davor, stünde eine halb getippte Notiz sonst bei der nächsten. Zwei können ganz gleich sein, weil jemand doppelt ' +
+    'auf „Absenden“ getippt hat: Lösch und ändere dann nur eine davon (findIndex statt filter). Eure eigenen Vermerke ' +
+    'wie „gepackt“ bekommen ein Feld, das der Shop nicht schickt, sonst überschreibt er sie dabei. In einem Eintrag ' +
+    'kann jedes Feld fehlen oder null sein, etwa bei einer Abholung oder einem Test des Shops: Lies mit ?. und ??, denn ' +
+    'ein Fehler beim Zeichnen verbirgt alle Bestellungen. Schickt der Absender jedes ' +
     'Mal die ganze Liste, etwa einen Bestand, dann ersetzt er damit den Datensatz: Was Menschen oder ihr dazu eintragen, ' +
     'gehört in einen eigenen Datensatz mit denselben ids.',
 

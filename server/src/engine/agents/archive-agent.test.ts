@@ -263,7 +263,7 @@ it('leaves the files of other people where they are, and tells these what was ca
 
 it('tells people what they have not read from the agent, whose chats disappear', async () => {
   const test = testFolders();
-  const { engine, store } = test;
+  const { engine, store, config } = test;
   test.agent('Chef', { id: CEO_ID });
   const [mia, jon] = [inviteUser(engine, 'Mia'), inviteUser(engine, 'Jon')];
   const ada = test.agent('Ada');
@@ -273,6 +273,7 @@ it('tells people what they have not read from the agent, whose chats disappear',
     putMessage(store, chatId, { author: 'human', text: 'Danke', created });
     putMessage(store, chatId, { author: 'agent', agentId: ada.id, text: 'Frist Krause: heute!', created });
     tellPeople(engine, chatId, 'Routine „Post“ ist fehlgeschlagen.');
+    mkdirSync(join(config.keyWorkDir(`${ada.id}.${person}`), 'chat'), { recursive: true });
   }
   const now = new Date(Date.now() + 1000).toISOString();
   store.moveSeenMarkers(jon, { [store.chatForAgent(ada.id, jon)!.id]: now });

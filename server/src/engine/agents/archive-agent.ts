@@ -3,7 +3,8 @@
  * are the files that it has delivered to other people.
  */
 
-import { existsSync } from 'node:fs';
+import { existsSync, readdirSync } from 'node:fs';
+import { join } from 'node:path';
 import type { Agent } from '@norv/shared/records/agent';
 import type { Message } from '@norv/shared/records/message';
 import { isCeo, isOwner, OWNER_ID } from '@norv/shared/team/people';
@@ -95,8 +96,17 @@ function goneText({ name }: Agent): string {
 }
 
 function filesStay({ config }: Engine, { id, name }: Agent, person: string): string {
-  const hasFiles = existsSync(config.keyWorkDir(computerKey(id, person)));
-  return hasFiles && !isOwner(person) ? `Deine Dateien von ${name} liegen weiter unter „Dateien“.` : '';
+  const folder = config.keyWorkDir(computerKey(id, person));
+  return !isOwner(person) && existsSync(folder) && holdsFile(folder)
+    ? `Deine Dateien von ${name} liegen weiter unter „Dateien“.`
+    : '';
+}
+
+/** Looks for a first file. An agent that has only talked to somebody has empty folders. */
+function holdsFile(folder: string): boolean {
+  return readdirSync(folder, { withFileTypes: true }).some(
+    (entry) => !entry.isDirectory() || holdsFile(join(folder, entry.name)),
+  );
 }
 
 /** Archives the work of agents that were being deleted when the daemon ended. */

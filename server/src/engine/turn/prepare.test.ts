@@ -1,12 +1,12 @@
 import { readFileSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { setTimeout } from 'node:timers/promises';
-import { OWNER_ID } from '@norv/shared/team/people';
+import { CEO_ID, OWNER_ID } from '@norv/shared/team/people';
 import { expect, it, vi } from 'vitest';
 import { putMessage, testAgent, testProject, testRound, testTask } from '#db/store/testing.ts';
 import { setAgentPrivacy } from '#engine/agents/agents.ts';
 import { endedSessionRef } from '#runtime/session-ref.ts';
-import { chatsOfRequest } from '#services/approval/work-chats.ts';
+import { chatsOfRequest, chatsOfTask } from '#services/approval/work-chats.ts';
 import { upload } from '#services/files/attachments/testing.ts';
 import { markdownToDocx } from '#services/office/docx/index.ts';
 import { spreadsheetToXlsx } from '#services/office/xlsx/index.ts';
@@ -200,7 +200,7 @@ it("an agent in a project also reads what people have written to a colleague's c
   expect(chatsOfRequest(engine, chat, null)).toEqual([chat]);
 });
 
-it('an agent reads how its work for a round has changed there, before a person has it sent from its own chat', async () => {
+it('an agent reads what people have changed in its round, before it sends something from its own chat', async () => {
   const { runtime, starts } = standInClaude();
   const { engine, chat, agent } = await talkingChat({ runtime });
   const mia = engine.store.addUser('Mia');
@@ -210,7 +210,6 @@ it('an agent reads how its work for a round has changed there, before a person h
     putMessage(engine.store, chatId, { text, created, ...(userId && { userId }) });
   };
   say(chat.id, 3, 'Hallo');
-  testTask(engine.store, agent.id, round, { status: 'done' });
   say(round, 2, 'Es sind drei Masten', mia);
   engine.sendMessage(chat.id, 'Schick das Angebot raus');
   await whenIdle(engine);
@@ -219,6 +218,8 @@ it('an agent reads how its work for a round has changed there, before a person h
   );
   // Also while the mail's card waits.
   expect(chatsOfRequest(engine, chat.id, null)).toEqual([chat.id, round]);
+  const given = testTask(engine.store, agent.id, chat.id, { delegatedBy: CEO_ID });
+  expect(chatsOfTask(engine, engine.store.task(given)!)).toContain(round);
 });
 
 it('an agent opens a picture itself that its running process cannot take', async () => {

@@ -5,7 +5,8 @@
  * - its own chat, and those in which the work was ordered,
  * - those of colleagues who do another part of the same request,
  * - for a mission's step, those with all agents of the mission,
- * - for a promise, all chats and rounds where its person meets the agent, because it is kept much later.
+ * - for a promise, all chats of its person with the agent, because it is kept much later,
+ * - the rounds where the person meets the agent, unless the work itself belongs to a round.
  *
  * What people say to a colleague who is or was incognito reaches nobody else, unless the request came from there. The
  * words count since the work began, or since its agent has last read them (`unread-words.ts`). All functions return the
@@ -29,8 +30,6 @@ type ChatsEngine = Pick<Engine, 'store' | 'memory'>;
 const REQUEST_MESSAGES = 20;
 /** Tasks that an agent gives within this time count as parts of one request. */
 const REQUEST_MS = 60 * 60_000;
-/** How long after its end a task of a round can still be what people have sent from the agent's own chat. */
-const ROUND_RESULT_MS = 7 * 24 * 60 * 60_000;
 
 /**
  * The chats for what an agent does in a chat because of a message, or of the newest one. Parts that colleagues got after
@@ -44,8 +43,8 @@ export function chatsOfRequest(
 ): string[] {
   const { store } = engine;
   const asked = store.humanMessageTimes(chatId, REQUEST_MESSAGES, messageId);
-  const [first, last] = [asked[0]?.created, asked.at(-1)?.created];
-  if (!first || !last) return [chatId];
+  const first = asked[0]?.created;
+  if (!first) return distinct(chatId, roundsWithAgent(engine, chatId));
   // The CEO gives away whole tasks, and no parts of its own work.
   const parts = store.partChats(chatId, first, partsUntil, CEO_ID);
   const colleagues = [
@@ -54,7 +53,7 @@ export function chatsOfRequest(
   ];
   // People also write to such a colleague outside the project.
   const all = colleagues.flatMap((id) => [id, ...chatOutside(engine, id)]);
-  return distinct(chatId, all, resultRounds(engine, chatId, last));
+  return distinct(chatId, all, roundsWithAgent(engine, chatId));
 }
 
 /** The chats in which a task was ordered. */
@@ -77,7 +76,7 @@ export function chatsOfTask(engine: ChatsEngine & Pick<Engine, 'tasks'>, task: T
   const others = delegatedBy
     ? [...askedIn, ...store.partChats(givenIn[0] ?? chatId, since, inMs(REQUEST_MS))]
     : chatsOfRequest(engine, chatId, createdFromMessage, inMs(REQUEST_MS));
-  return distinct(own, withoutIncognito(engine, others, since));
+  return distinct(own, roundsWithAgent(engine, chatId), withoutIncognito(engine, others, since));
 }
 
 /**
@@ -108,12 +107,7 @@ export function chatsOfPromise(engine: ChatsEngine, { agentId, chatId, messageId
   const { store } = engine;
   const person = store.isRound(chatId) ? null : store.chat(chatId)?.userId;
   const requests = [messageId, null].flatMap((until) => chatsOfRequest(engine, chatId, until));
-  if (!person) return distinct(requests);
-  const joined = store.roundsOf(person);
-  const rounds = store
-    .groupIdsForAgent(agentId)
-    .filter((id) => joined.includes(id) || store.chatOwner(id) === person);
-  return distinct(requests, store.chatIdsWith([agentId], person), rounds);
+  return distinct(requests, person && store.chatIdsWith([agentId], person));
 }
 
 function missionOf({ store }: StoreEngine, taskId: string): Mission | null {
@@ -141,14 +135,12 @@ function chatOutside({ store }: StoreEngine, chatId: string): string[] {
   return outside ? [outside.id] : [];
 }
 
-/**
- * The rounds with several people in which the agent of this chat has done its last tasks. It has nobody's own apps there,
- * so people have the result sent from here, but correct it in the round.
- */
-function resultRounds({ store }: StoreEngine, chatId: string, asked: Timestamp): string[] {
-  const agentId = store.chat(chatId)?.agentId;
-  if (!agentId) return [];
-  const since = new Date(Date.parse(asked) - ROUND_RESULT_MS).toISOString();
-  const ended = store.tasksEndedSince(agentId, store.principalOf(chatId), since);
-  return ended.flatMap((task) => (task.chatId && store.sharedRound(task.chatId) ? task.chatId : []));
+/** The rounds where the person of this chat meets its agent. People correct there what it does here. */
+function roundsWithAgent({ store }: StoreEngine, chatId: string): string[] {
+  const { agentId, userId } = store.chat(chatId) ?? {};
+  if (!agentId || !userId) return [];
+  const joined = store.roundsOf(userId);
+  return store
+    .groupIdsForAgent(agentId)
+    .filter((id) => joined.includes(id) || store.chatOwner(id) === userId);
 }

@@ -19,6 +19,7 @@ import { setTimeout as sleep } from 'node:timers/promises';
  * @returns {Promise<Result>}
  */
 export async function playedTurn(turns, { system, prompt, tools }, play, signal) {
+  const daemon = process.ppid;
   const folder = newFolder(turns);
   const write = (/** @type {string} */ name, /** @type {string} */ text) =>
     writeFileSync(join(folder, name), text);
@@ -32,7 +33,11 @@ export async function playedTurn(turns, { system, prompt, tools }, play, signal)
   try {
     for (let number = 1; ; number++) {
       const input = join(folder, `${number}.in`);
-      while (!existsSync(input)) await sleep(50, undefined, { signal });
+      while (!existsSync(input)) {
+        await sleep(50, undefined, { signal });
+        // A killed daemon ends nobody, and nobody would answer any more.
+        if (process.ppid !== daemon) process.exit(1);
+      }
       /** @type {Step[]} */
       const steps = JSON.parse(readFileSync(input, 'utf8'));
       const { answers, ...result } = await play(steps);

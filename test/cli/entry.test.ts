@@ -90,11 +90,16 @@ describe.runIf(canBox())('the entry', () => {
       '/opt/norv/norv.env',
       `${box.read('/opt/norv/norv.env')}NORV_GUARD_SK=${newSecretKey()}\nNORV_NORVD_PUB=${pub}\n`,
     );
-    // Clear the process's own relay address, which would override the one in the settings.
-    const guard = box.norvd(['relay-guard'], { env: { NORV_RELAY_URL: '' } });
     const settings = '/var/lib/norv/relay/settings.yaml';
-    await until(() => box.exists(settings) && box.read(settings).includes(pub));
-    await box.run(['kill', ...(await box.run(['pidof', 'node'])).out.trim().split(' ')]);
-    expect((await guard).err).toContain('[waechter] ws://127.0.0.1:4');
+    // The guard keeps the list of an earlier start, which a failed try of this test may have left.
+    await box.run(['rm', '-f', settings]);
+    // Clear the process's own relay address, which would override the one in the settings.
+    const guard = box.start([process.execPath, box.tool, 'relay-guard'], { env: { NORV_RELAY_URL: '' } });
+    let log = '';
+    guard.stderr?.on('data', (text) => {
+      log += text;
+    });
+    await until(() => log.includes('[waechter] ws://127.0.0.1:4'));
+    expect(box.read(settings)).toContain(pub);
   });
 });

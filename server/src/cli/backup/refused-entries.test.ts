@@ -62,7 +62,8 @@ test.runIf(hasPrograms('bsdtar')).each([
     };
     execFileSync(tar, ['-czf', file, ...selection[variant], 'norv.db'], {
       env: { ...process.env, LC_ALL: variant === 'gnu' ? 'C' : 'C.UTF-8' },
-      input: Buffer.concat([...entriesToPack(dataDir, names, refused)]),
+      // GNU's tar reads no list, and may end before it could be written.
+      input: variant === 'bsd' ? Buffer.concat([...entriesToPack(dataDir, names, refused)]) : '',
     });
     const { entries } = await listTarGz(file);
     const packed = entries.map(({ name }) => name.replace(/^\.\/|\/$/g, ''));

@@ -1,4 +1,4 @@
-/** What the players can do. `README.md` describes the commands. */
+/** The commands of the players, which `README.md` describes. */
 
 import { readFileSync } from 'node:fs';
 import { basename } from 'node:path';
@@ -9,26 +9,17 @@ import type { Chat } from '@norv/shared/records/chat';
 import type { Message } from '@norv/shared/records/message';
 import type { AppState } from '@norv/shared/records/state';
 import { openCall, type TestCall } from '../daemon/call.ts';
+import { stopDaemons } from '../daemon/start.ts';
 import { visit } from './browser.ts';
 import { longTime, setClock, shortTime } from './clock.ts';
 import { answerTurn, openTurns, showTurn } from './model.ts';
-import {
-  ask,
-  changeLaptop,
-  headersOf,
-  invite,
-  killAll,
-  startLaptop,
-  startNorvd,
-  stopNorvd,
-  url,
-} from './norvd.ts';
+import { ask, changeLaptop, headersOf, invite, startLaptop, startNorvd, stopNorvd, url } from './norvd.ts';
 import { type AppTool, deeds, events, google, mails, openApp, receiveMail, speech } from './world.ts';
 
 /** Carries out a command for a person; the owner's name is empty. Returns a text, a list of texts or other data. */
 type Command = (person: string, args: string[], input: string) => unknown;
 
-/** How Norvd finds the world outside. */
+/** The variables that lead Norvd to the company's own Google and speech service. */
 const SURROUNDINGS = {
   COMPANY_GOOGLE: google.url,
   NORV_GOOGLE_API_BASE: google.url,
@@ -89,7 +80,7 @@ async function openCards(person: string): Promise<string[]> {
 }
 
 let seenUntil = '';
-/** What agents and Norvd have written in the owner's chats since the last call. */
+/** Returns the messages of agents and of Norvd in the owner's chats since the last call. */
 async function news(): Promise<string[]> {
   const { chats } = await stateFor('');
   const write = await writerFor('');
@@ -171,10 +162,7 @@ async function talk(person: string, [agent = '', what = 'start']: string[], inpu
 
 export const COMMANDS: Record<string, Command> = {
   start: (_, args) => startNorvd(SURROUNDINGS, Object.fromEntries(args.map((arg) => arg.split(/=(.*)/s)))),
-  async stop(_, [signal = 'SIGTERM']) {
-    await stopNorvd(signal as NodeJS.Signals);
-    return 'Norvd ist aus.';
-  },
+  stop: (_, [signal = 'SIGTERM']) => stopNorvd(signal as NodeJS.Signals),
   clock(_, [to]) {
     if (to) setClock(to);
     return longTime();
@@ -236,8 +224,8 @@ export const COMMANDS: Record<string, Command> = {
     what === 'on' ? startLaptop(person, name) : changeLaptop(name, what),
   call: talk,
 
-  end() {
-    killAll();
+  async end() {
+    await stopDaemons();
     setTimeout(() => process.exit(), 100);
     return 'Die Firma ist zu.';
   },

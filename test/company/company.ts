@@ -6,7 +6,7 @@ import type { AddressInfo } from 'node:net';
 import { text } from 'node:stream/consumers';
 import { COMMANDS } from './commands.ts';
 import { writeJson } from './folder.ts';
-import { killAll, url } from './norvd.ts';
+import { url } from './norvd.ts';
 
 async function carryOut({ person, args, input }: { person: string; args: string[]; input: string }) {
   const [name = '', ...rest] = args;
@@ -26,7 +26,6 @@ const server = createServer(async (request, response) => {
   }
 });
 
-process.on('exit', killAll);
 // A call or a page of one player may fail at any time, and the company goes on.
 process.on('uncaughtException', (error) => console.error(error));
 await COMMANDS.start?.('', [], '');

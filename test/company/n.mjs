@@ -84,7 +84,7 @@ async function start() {
   const root = installation();
   mkdirSync(folder, { recursive: true });
   const log = openSync(join(folder, 'log'), 'a');
-  const program = ['--conditions=norv-source', '--import', 'tsx', 'test/company/company.ts', folder, root];
+  const program = ['--conditions=norv-source', '--import', 'tsx', 'test/company/company.ts', folder];
   const child = spawn(process.execPath, program, { cwd: root, detached: true, stdio: ['ignore', log, log] });
   const limit = Date.now() + START_LIMIT_MS;
   while (!existsSync(file) && child.exitCode === null && Date.now() < limit) await wait(100);

@@ -38,7 +38,7 @@ type Answer = object | Promise<object>;
 
 export const mails: Mail[] = [];
 export const events: Entry[] = [];
-/** What apps were asked to do. */
+/** The calls with which agents have changed something in an app, oldest first. */
 export const deeds: { app: string; tool: string; input: unknown; at: string }[] = [];
 export const speech = await startSpeech();
 export const google = await startGoogle();

@@ -8,7 +8,8 @@ import { addRoot } from '../../server/src/services/node/project-folders/index.ts
 import type { NodeOptions } from '../../server/src/services/node/service/index.ts';
 import { reservePort } from '../../tools/port.mjs';
 import { isolatedEnv } from './environment.ts';
-import { FROM_OUTSIDE, testProcess } from './start.ts';
+import { machineOptions } from './machine-options.ts';
+import { testProcess } from './start.ts';
 
 /** A person's machine as a node. The real node service runs on it in a separate process. */
 export class TestMachine {
@@ -24,27 +25,13 @@ export class TestMachine {
     onTestFinished(() => rmSync(this.folder, { recursive: true, force: true, maxRetries: 10 }));
   }
 
-  /** Starts the service. `url` is the hub's address; with a token the node signs in as that device. */
+  /** Starts the service with `machineOptions`, and others of the test's own. */
   async startNode(
     url: string,
     { token, env, ...options }: Partial<NodeOptions> & { token?: string; env?: Record<string, string> } = {},
   ) {
     const { port: mcpPort, release } = await reservePort();
-    const file = (name: string) => join(this.folder, name);
-    const given = {
-      ...{
-        url: `${url.replace('http', 'ws')}/node`,
-        name: 'Testrechner',
-        platform: 'linux',
-        version: '1.0.0',
-      },
-      ...{ image: 'norv/computer:test', mcpPort, mirror: this.mirror, dockerBin: '/nonexistent/docker' },
-      ...{ rootsFile: file('roots.json'), lockFile: file('node.lock'), macHome: this.home },
-      pin: { file: file('hub.json'), pairing: 'test' },
-      helper: { port: 0, tokenFile: file('helper.json') },
-      headers: token ? { ...FROM_OUTSIDE, authorization: `Bearer ${token}` } : {},
-      ...options,
-    };
+    const given = { ...machineOptions(this.folder, url, token), mcpPort, ...options };
     const child = spawn(process.execPath, [testProcess('node')], {
       env: { ...isolatedEnv(this.home), TEST_NODE: JSON.stringify(given), ...env },
       stdio: ['ignore', 'pipe', 'pipe'],

@@ -112,8 +112,11 @@ export interface TestDaemon extends Caller {
   log(): string;
   /** Returns the warnings and errors that it has printed. */
   complaints(): string;
-  /** Redeems an invitation as a phone. Throws when the phone isn't let in at once. */
-  pair(invitation: { secret?: string; code?: string }): Promise<TestDevice>;
+  /** Redeems an invitation as a phone, or as another device. Throws when it isn't let in at once. */
+  pair(
+    invitation: { secret?: string; code?: string },
+    device?: { deviceName: string; platform?: string },
+  ): Promise<TestDevice>;
   /** Ends the daemon and waits for its end. Returns the exit code, or null when the signal ended it. */
   kill(signal?: NodeJS.Signals): Promise<number | null>;
 }
@@ -166,8 +169,8 @@ export async function startDaemon(options: StartOptions = {}): Promise<TestDaemo
     log: () => log,
     complaints: () => complaints,
     ...callerAt(url),
-    async pair({ secret, code }) {
-      const values = { secret, code, platform: 'ios', deviceName: 'Handy' };
+    async pair({ secret, code }, other) {
+      const values = { secret, code, platform: 'ios', deviceName: 'Handy', ...other };
       const { status, body } = await daemon.api<{ device: Device; token: string }>(
         'POST',
         '/api/devices/pair',

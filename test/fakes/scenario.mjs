@@ -247,8 +247,13 @@ export async function play(steps, cli, interrupt) {
           tools: await toolsOf(cli.servers),
         };
         const playOn = async (/** @type {Step[]} */ more) => {
-          answers.length = 0;
-          return { ...(await play(more, cli, signal)), answers };
+          /** @type {string[]} */
+          const answers = [];
+          const toolDone = (/** @type {string} */ id, /** @type {string} */ output) => {
+            answers.push(output);
+            cli.toolDone(id, output);
+          };
+          return { ...(await play(more, { ...cli, toolDone }, signal)), answers };
         };
         return playedTurn(value, request, playOn, signal);
       }
@@ -267,20 +272,13 @@ export async function play(steps, cli, interrupt) {
 async function toolsOf(servers) {
   const lists = Object.entries(servers).map(async ([server, { url }]) => {
     if (!url) return [];
-    const { body, isStream } = await postMcp(url, { id: randomUUID(), method: 'tools/list', params: {} });
-    const answer = JSON.parse(isStream ? (body.match(/(?<=^data: ).*$/gm)?.at(-1) ?? '{}') : body);
+    const answer = await postMcp(url, { id: randomUUID(), method: 'tools/list', params: {} });
     /** @type {{ name: string }[]} */
-    const tools = answer.result?.tools ?? [];
+    const tools = parsedReply(answer).result.tools;
     return tools.map((tool) => ({ ...tool, name: `mcp__${server}__${tool.name}` }));
   });
   return (await Promise.all(lists)).flat();
 }
-
-/**
- * What the tools have answered since somebody last played the model.
- * @type {string[]}
- */
-const answers = [];
 
 /**
  * @param {string} path
@@ -320,7 +318,6 @@ async function useTool(call, cli, signal) {
   }
   const { FAKE_TOOL_LOG } = process.env;
   if (FAKE_TOOL_LOG) appendFileSync(FAKE_TOOL_LOG, `${JSON.stringify({ name, input, output })}\n`);
-  answers.push(output);
   cli.toolDone(id, output);
   return output;
 }
@@ -417,8 +414,13 @@ async function postMcp(url, message, signal) {
  * Returns the text of an answer. In a stream that is the last event: only news of the call's progress come before it.
  * @param {Awaited<ReturnType<typeof postMcp>>} answer
  */
-function readReply({ body, isStream }) {
-  return replyText(JSON.parse(isStream ? (body.match(/(?<=^data: ).*$/gm)?.at(-1) ?? '') : body));
+function readReply(answer) {
+  return replyText(parsedReply(answer));
+}
+
+/** @param {Awaited<ReturnType<typeof postMcp>>} answer */
+function parsedReply({ body, isStream }) {
+  return JSON.parse(isStream ? (body.match(/(?<=^data: ).*$/gm)?.at(-1) ?? '') : body);
 }
 
 /** @typedef {{ error?: { message: string }, result?: { content: { text?: string, data?: string }[] } }} Reply */

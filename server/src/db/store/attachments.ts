@@ -94,7 +94,8 @@ export const attachments = {
 
   /**
    * The newest file with the name of a task's file that was sent in the task's chat later and not by the task, by task id.
-   * Only files in chats of this principal.
+   * Only files in chats of this principal. Every message asks for them, so nothing is read but the names, unlike in
+   * `newer-files.ts`, which finds renamed versions before a file goes out.
    */
   newerTaskFiles(this: Store, tasks: readonly string[], principal: Principal | null): Map<string, string> {
     const rows = statement<{ task: string; path: string }>(

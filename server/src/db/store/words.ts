@@ -54,7 +54,7 @@ export const words = {
       .reverse();
   },
 
-  /** Those of the chats that have messages from this time or later. */
+  /** Returns the chats that have messages from this time or later. */
   chatsUsedSince(this: Store, chats: readonly string[], time: Timestamp): string[] {
     return valueStatement<string>(
       this.db,

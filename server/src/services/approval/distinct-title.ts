@@ -195,7 +195,7 @@ function asksForPayment({ card, created }: ApprovalMessage, call: PaymentCall): 
   return card.effect === 'money' && isSamePayment({ tool: card.tool, input: card.input, created }, call);
 }
 
-/** How a title says that the call pays again what was paid or is asked for. Of several payments, it may be only one. */
+/** The mark of a call that makes a payment once more. If it has other payments, too, the mark says so. */
 function againOf(input: unknown, ...others: readonly unknown[]): string {
   const isWhole = paymentsOf(input).length === 0 || others.some((other) => hasSameArguments(input, other));
   return isWhole ? AGAIN : `zum Teil ${AGAIN}`;
@@ -295,7 +295,10 @@ function canMention({ store }: Pick<Engine, 'store'>, chatId: string, other: str
   return reader !== null && store.canSee(other, reader);
 }
 
-/** The same for a payment or a mail with this tool. If the app is shared, everybody may read what leaves its account. */
+/**
+ * Whether a card in the first chat may tell of a payment or a mail with this tool in the second one. If the app is shared,
+ * everybody may read what leaves its account.
+ */
 function canMentionCall(
   engine: Pick<Engine, 'store' | 'apps'>,
   tool: string,

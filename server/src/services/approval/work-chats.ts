@@ -26,7 +26,7 @@ import { chatsBefore } from './handed-over.ts';
 type StoreEngine = Pick<Engine, 'store'>;
 type ChatsEngine = Pick<Engine, 'store' | 'memory'>;
 
-/** How many of the person's last messages can be about one request, with all questions and changes until it goes out. */
+/** The number of a person's last messages that can be about one request, with all questions and changes. */
 const REQUEST_MESSAGES = 20;
 /** Tasks that an agent gives within this time count as parts of one request. */
 const REQUEST_MS = 60 * 60_000;
@@ -139,8 +139,6 @@ function chatOutside({ store }: StoreEngine, chatId: string): string[] {
 function roundsWithAgent({ store }: StoreEngine, chatId: string): string[] {
   const { agentId, userId } = store.chat(chatId) ?? {};
   if (!agentId || !userId) return [];
-  const joined = store.roundsOf(userId);
-  return store
-    .groupIdsForAgent(agentId)
-    .filter((id) => joined.includes(id) || store.chatOwner(id) === userId);
+  const rounds = [...store.ownRounds(userId), ...store.roundsOf(userId)];
+  return store.groupIdsForAgent(agentId).filter((id) => rounds.includes(id));
 }

@@ -35,7 +35,7 @@ interface Saved {
 
 const VALUES_MAX = 30;
 const MERGES_MAX = 20;
-/** How often a save without an answer is looked for, and the pause in between. Phones change their line in seconds. */
+/** The number of attempts to find a save without an answer, and the pause between them. Phones reconnect in seconds. */
 const LOOKS_MAX = 10;
 const PAUSE_MS = 500;
 

@@ -93,8 +93,9 @@ const TOLD_CEO =
  */
 function toldCeo({ store }: CeoApprovalsEngine, person: string, origin: TaskOrigin | null): string {
   const order = origin && store.placeOf(origin.messageId);
-  const newest = store.norvChat(CEO_ID, person)?.id ?? [];
-  const chats = order ? store.chatsUsedSince(store.chatIdsWith([CEO_ID], person), order[0]) : [newest].flat();
+  const newest = store.norvChat(CEO_ID, person);
+  const recent = newest ? [newest.id] : [];
+  const chats = order ? store.chatsUsedSince(store.chatIdsWith([CEO_ID], person), order[0]) : recent;
   const refused = chats.flatMap((chatId) => store.refusedMessages(chatId));
   const words = chats
     .flatMap((chatId) => store.saidAfter(chatId, order ?? ['', 0], EXCERPT))

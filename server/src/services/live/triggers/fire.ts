@@ -47,8 +47,8 @@ interface Occasion {
    */
   tellsGone?: boolean;
   /**
-   * What else the agent has to read: the call of the webhook, already marked as data from outside, or the times that a
-   * schedule has missed. The occasion is then work of its own.
+   * More text for the agent: the call of the webhook, already marked as data from outside, or the times that a schedule
+   * has missed. The occasion is then work of its own.
    */
   extra?: string | undefined;
 }

@@ -15,7 +15,7 @@ import type { Pass } from './index.ts';
 
 const TEXT_MAX = 2000;
 const RESULT_MAX = 4000;
-/** In how many of a chat's newest messages cards are looked for. */
+/** The number of a chat's newest messages among which cards are searched. */
 const CARD_MESSAGES = 200;
 
 export interface HarvestInput {
